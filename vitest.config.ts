@@ -1,0 +1,12 @@
+import { defineConfig } from 'vitest/config'
+import { markdownText } from './scripts/markdown-text'
+
+export default defineConfig({
+  plugins: [markdownText()],
+  test: {
+    include: ['{common,platform,main,bridge,renderer,tests}/**/*.test.{ts,tsx}'],
+    testTimeout: 20_000,
+    hookTimeout: 30_000,
+    pool: 'forks',
+  },
+})
