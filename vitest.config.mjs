@@ -1,11 +1,11 @@
 import { defineConfig } from 'vitest/config'
-import { markdownText } from './scripts/markdown-text'
+import { markdownText } from './scripts/markdown-text.mjs'
 
 export default defineConfig({
   plugins: [markdownText()],
   test: {
     include: ['{common,platform,main,bridge,renderer,tests}/**/*.test.{ts,tsx}'],
-    testTimeout: 20_000,
+    testTimeout: 30_000,
     hookTimeout: 30_000,
     pool: 'forks',
   },

@@ -1,0 +1,16 @@
+import { push } from '../contract'
+import type { PipedEvent } from './system'
+
+export interface BrowserTab {
+  id: string
+  title: string
+  url: string
+  active: boolean
+}
+
+/** What the main process tells the pages without being asked. */
+export const pushes = {
+  eventPipe: push<[event: PipedEvent]>('__eventPipe'),
+  mainProcessMessage: push<[localTime: string]>('main-process-message'),
+  tabsUpdate: push<[tabs: BrowserTab[]]>('tabs-update'),
+}

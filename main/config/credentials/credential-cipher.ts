@@ -1,0 +1,35 @@
+import { createCipheriv, createDecipheriv, createHash, pbkdf2Sync, randomBytes } from 'node:crypto'
+import { getStableMachineId } from './machine-id'
+
+export const SALT_SIZE = 32
+const IV_SIZE = 12
+const AUTH_TAG_SIZE = 16
+const KEY_SIZE = 32
+const PBKDF2_ITERATIONS = 100_000
+
+/** Everything ever sealed depends on this text: it must never change. */
+const KEY_CONSTANT = 'korvane-vault1'
+
+let password: Buffer | undefined
+
+/** The key under which this machine seals its secrets. It takes a noticeable moment, so callers keep it. */
+export function deriveMachineKey(salt: Uint8Array): Buffer {
+  password ??= createHash('sha256').update(getStableMachineId()).update(KEY_CONSTANT).digest()
+  return pbkdf2Sync(password, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256')
+}
+
+/** Initialisation vector, authentication tag and ciphertext, in this order. */
+export function encryptText(key: Uint8Array, text: string): Buffer {
+  const iv = randomBytes(IV_SIZE)
+  const cipher = createCipheriv('aes-256-gcm', key, iv, { authTagLength: AUTH_TAG_SIZE })
+  const ciphertext = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return Buffer.concat([iv, cipher.getAuthTag(), ciphertext])
+}
+
+/** Fails when the data was changed or sealed under another key. */
+export function decryptText(key: Uint8Array, data: Uint8Array): string {
+  const tagEnd = IV_SIZE + AUTH_TAG_SIZE
+  const decipher = createDecipheriv('aes-256-gcm', key, data.subarray(0, IV_SIZE), { authTagLength: AUTH_TAG_SIZE })
+  decipher.setAuthTag(data.subarray(IV_SIZE, tagEnd))
+  return Buffer.concat([decipher.update(data.subarray(tagEnd)), decipher.final()]).toString('utf8')
+}

@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs'
+import { z } from 'zod'
+import type { InstallationSettings } from '../../common/installation-settings'
+import { cloudSettingsFile } from '../../platform/cloud/settings-file'
+import { log } from '../shell/logging/product-log'
+
+// Every outside address of the program. Without settings they lead to the local cloud that `npm start` runs.
+
+const setting = (name: string, fallback: string): string => process.env[name]?.trim() || fallback
+const address = (name: string, fallback: string): string => setting(name, fallback).replace(/\/+$/, '')
+
+/** KORVANE_CLOUD_URL: the base address of the cloud's API, for pages and main process alike. */
+export const CLOUD_API_URL = address('KORVANE_CLOUD_URL', 'http://127.0.0.1:22100')
+
+/** KORVANE_SOCKET_URL: the cloud's socket, which reports tasks. */
+export const WS_URL = address('KORVANE_SOCKET_URL', `${CLOUD_API_URL.replace(/^http/i, 'ws')}/webSocket`)
+
+/** KORVANE_TOKEN_URL: exchanges the login for a token of the data service. */
+export const TOKEN_URL = address('KORVANE_TOKEN_URL', `${CLOUD_API_URL}/oauth2/token`)
+
+/** KORVANE_DATA_SERVICE_URL: the maker's data service, an MCP server. */
+export const DATA_SERVICE_URL = address('KORVANE_DATA_SERVICE_URL', `${CLOUD_API_URL}/mcp`)
+
+const PARTNER_ICONS = ['finance', 'ecommerce', 'catering', 'service', 'education']
+const APP_ICONS = ['blue', 'dark', 'gradient', 'productivity']
+
+/** What a page must know before its first request; it cannot read the environment itself. */
+export function pageSettings(): InstallationSettings {
+  // KORVANE_ICONS_URL: the host of the preset icons.
+  const icons = address('KORVANE_ICONS_URL', `${CLOUD_API_URL}/icon`)
+  return {
+    cloudApiUrl: CLOUD_API_URL,
+    ...accountCipher(),
+    partnerIconUrls: PARTNER_ICONS.map(name => `${icons}/partner/partner_${name}.svg`),
+    appIconUrls: APP_ICONS.map(name => `${icons}/workspace/workspace_${name}.svg`),
+    chromeDownloadUrl: address('KORVANE_CHROME_DOWNLOAD_URL', 'https://www.google.com/chrome'),
+    // KORVANE_STORE_SIGN: a text that the app store expects with each download.
+    storeDownloadSign: setting('KORVANE_STORE_SIGN', 'korvane'),
+    // KORVANE_FRAMELESS=1: the page draws the window's buttons. Chromium's app windows bring their own.
+    framelessWindow: process.env.KORVANE_FRAMELESS === '1',
+  }
+}
+
+const accountCipherSchema = z.object({ accountKey: z.string().length(32), accountIv: z.string().length(16) })
+
+/**
+ * KORVANE_ACCOUNT_KEY and KORVANE_ACCOUNT_IV, else the pair that the local cloud made for itself. Without either
+ * the program works on, only signing in by password is refused.
+ */
+function accountCipher(): Pick<InstallationSettings, 'accountKey' | 'accountIv'> {
+  const { KORVANE_ACCOUNT_KEY: accountKey, KORVANE_ACCOUNT_IV: accountIv } = process.env
+  if (accountKey && accountIv) return { accountKey, accountIv }
+  try {
+    return accountCipherSchema.parse(JSON.parse(readFileSync(cloudSettingsFile(), 'utf8')))
+  } catch (error) {
+    // Only the kind of error: the text of a parse error quotes the file.
+    log.warn('The account key could not be read from the local cloud.', error instanceof Error ? error.name : '')
+    return { accountKey: '', accountIv: '' }
+  }
+}

@@ -1,0 +1,34 @@
+import type { Args, Reply, Request, Service } from '../../common/ipc/contract'
+import { type ChannelHandler, desktopShell, type ShellPage } from '../../platform/desktop-shell/main'
+
+export interface RequestContext {
+  /** The page that asks. The shell lets only pages ask that run the program's own bridge. */
+  readonly page: ShellPage
+}
+
+export type Handlers<F> = {
+  [K in keyof F]: (context: RequestContext, ...args: Args<F[K]>) => Reply<F[K]> | Promise<Reply<F[K]>>
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: a family holds requests of every argument list.
+type Family = Readonly<Record<string, Request<any, any>>>
+
+/** Registers a handler for every channel of the family; an earlier one of the same name gives way. */
+export function handleFamily<F extends Family>(family: F, handlers: Handlers<F>): void {
+  const { channels } = desktopShell()
+  for (const [key, { channel }] of Object.entries(family)) {
+    channels.removeHandler(channel)
+    // The compiler has matched each handler to its channel; the wire carries plain lists of arguments.
+    channels.handle(channel, handlers[key] as ChannelHandler)
+  }
+}
+
+/** Handlers that hand their arguments to the service's method of the same name. */
+export function forward<F extends Family>(family: F, service: Service<F>): Handlers<F> {
+  const methods = service as Readonly<Record<string, (...args: unknown[]) => unknown>>
+  const handlers = Object.keys(family).map(key => [
+    key,
+    (_context: RequestContext, ...args: unknown[]) => Reflect.apply(methods[key] as ChannelHandler, service, args),
+  ])
+  return Object.fromEntries(handlers) as Handlers<F>
+}

@@ -1,0 +1,14 @@
+import { mainWindow as channels } from '../../common/ipc/channels/system'
+import type { MainWindow } from '../shell/windows/main-window'
+import { handleFamily } from './handle-family'
+
+export function registerMainIpc(mainWindow: MainWindow): void {
+  handleFamily(channels, {
+    performOperation: (_context, { type }) => mainWindow.performOperation(type),
+  })
+}
+
+/** The window appears at this place in the order: its page asks only after every handler is there. */
+export function registerLegacyMainWindowIpc(mainWindow: MainWindow): void {
+  mainWindow.initialize()
+}

@@ -1,0 +1,82 @@
+import { desktopShell } from '../../platform/desktop-shell/main'
+import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-layout'
+import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
+import { closeStore, registerAppLifecycle } from './lifecycle'
+import { configureElectronLog, log } from './logging/product-log'
+import { startServices } from './start-services'
+import type { AppBootstrapContext } from './wiring/context'
+import { createAppBootstrapContext } from './wiring/create-context'
+
+let bootstrapped = false
+
+/** Brings the program up, once. */
+export function bootstrapApp(): void {
+  if (bootstrapped) return
+  bootstrapped = true
+  const { app } = desktopShell()
+  try {
+    configureAppShell()
+    log.info('platform:', app.platform)
+    log.info('arch:', process.arch)
+    log.info('[observability] packaged Langfuse tracing disabled (runtime config sources=0)')
+    if (!app.lockSingleInstance()) {
+      app.exit(0)
+      return
+    }
+  } catch (error) {
+    console.error('[bootstrap] pre-ready startup failed:', error)
+    showBootstrapFailure(error)
+    app.exit(1)
+    return
+  }
+  void start()
+}
+
+/** What must be decided before the shell is ready. */
+function configureAppShell(): void {
+  const { app } = desktopShell()
+  configureElectronLog()
+  const mode = resolveCompatibilityMode()
+  if (mode) {
+    enableCompatibilityMode(mode)
+    const { reason, disableGpu, disableSandbox } = mode
+    log.warn(
+      `[bootstrap] 已启用启动兼容模式，原因: ${reason}, disableGpu=${disableGpu}, disableSandbox=${disableSandbox}`,
+    )
+  }
+  if (app.platform === 'win32') app.setUserModelId('com.korvane.app')
+}
+
+async function start(): Promise<void> {
+  const { app } = desktopShell()
+  let context: AppBootstrapContext | undefined
+  try {
+    await app.whenReady()
+    new AppStorageInitializer(getAppStorageLayout()).ensureProductRoots()
+    context = createAppBootstrapContext()
+    registerAppLifecycle(context)
+  } catch (error) {
+    log.error('[bootstrap] 主进程启动失败:', error)
+    showBootstrapFailure(error)
+    if (context) closeStore(context, '[bootstrap] 启动失败清理 SQLite 资源失败:')
+    app.exit(1)
+    return
+  }
+  try {
+    await startServices(context)
+  } catch (error) {
+    log.error('[bootstrap] 主进程启动失败:', error)
+    showBootstrapFailure(error)
+    // From here on the ordered quit closes what start-up opened.
+    app.quit()
+  }
+}
+
+function showBootstrapFailure(error: unknown): void {
+  const message = (error instanceof Error ? error.message : String(error)).trim()
+  try {
+    desktopShell().app.showErrorBox('Korvane 启动失败', message || '应用无法完成启动初始化。')
+  } catch (dialogError) {
+    console.error('[bootstrap] failed to show startup error dialog:', dialogError)
+  }
+}

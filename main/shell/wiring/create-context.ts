@@ -1,0 +1,48 @@
+import { configureAuthProfileReader } from '../../apps/account/current-profile'
+import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
+import { DatabaseRuntime } from '../../store/database-runtime'
+import { FileAssetService } from '../../store/file-assets/file-asset-service'
+import { OutboxDispatcher, type OutboxEvent } from '../../store/outbox-dispatcher'
+import { getAppStorageLayout } from '../../store/storage-layout'
+import type { ElectronEventBus } from '../event-bus'
+import { toWorkspaceContentChangedEvent } from './content-change-notice'
+import type { AppBootstrapContext } from './context'
+import { createInfrastructure } from './infrastructure'
+import { createRepositories } from './repositories'
+
+/** Builds, in a fixed order and without waiting, all that start-up needs before it can serve a page. */
+export function createAppBootstrapContext(): AppBootstrapContext {
+  const storage = getAppStorageLayout()
+  const databaseRuntime = DatabaseRuntime.open(storage.databaseFile)
+  try {
+    const fileAssetService = new FileAssetService(databaseRuntime, storage)
+    fileAssetService.recoverPending()
+    configureAppStateStore(new SqliteAppStateStore(databaseRuntime))
+
+    const repositories = createRepositories(databaseRuntime, storage, fileAssetService)
+    configureAuthProfileReader(() => repositories.authRepository.getUserProfile())
+    const infrastructure = createInfrastructure(repositories)
+
+    const outboxDispatcher = new OutboxDispatcher(databaseRuntime, async event =>
+      publishOutboxEvent(databaseRuntime, infrastructure.eventBus, event),
+    )
+    return { databaseRuntime, fileAssetService, outboxDispatcher, ...infrastructure }
+  } catch (error) {
+    closeAfterFailure(databaseRuntime)
+    throw error
+  }
+}
+
+function publishOutboxEvent(database: DatabaseRuntime, eventBus: ElectronEventBus, event: OutboxEvent): void {
+  const notice = toWorkspaceContentChangedEvent(database, event)
+  if (notice) eventBus.emit('workspace-content:changed', notice)
+  eventBus.emit('outbox:event', event)
+}
+
+function closeAfterFailure(databaseRuntime: DatabaseRuntime): void {
+  try {
+    databaseRuntime.close()
+  } catch (error) {
+    console.error('[bootstrap] failed to close SQLite after context initialization error:', error)
+  }
+}

@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import {
+  closeSync,
+  createReadStream,
+  existsSync,
+  fsyncSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { open } from 'node:fs/promises'
+
+const CHUNK_BYTES = 1024 * 1024
+
+export interface ContentDigest {
+  size: number
+  /** 64 lower-case hexadecimal digits. */
+  sha256: string
+}
+
+export function digestOf(data: Uint8Array): ContentDigest {
+  return { size: data.length, sha256: createHash('sha256').update(data).digest('hex') }
+}
+
+/** Reads in chunks: recovery may meet files larger than the memory. */
+export function digestOfFile(path: string): ContentDigest {
+  const hash = createHash('sha256')
+  const chunk = Buffer.allocUnsafe(CHUNK_BYTES)
+  const file = openSync(path, 'r')
+  try {
+    let size = 0
+    for (let count = readSync(file, chunk); count > 0; count = readSync(file, chunk)) {
+      hash.update(chunk.subarray(0, count))
+      size += count
+    }
+    return { size, sha256: hash.digest('hex') }
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** The same without holding up the event loop; each chunk may be passed on while it is there. */
+export async function streamDigestOfFile(
+  path: string,
+  passOn?: (chunk: Uint8Array) => Promise<void>,
+): Promise<ContentDigest> {
+  const hash = createHash('sha256')
+  let size = 0
+  for await (const chunk of createReadStream(path, { highWaterMark: CHUNK_BYTES })) {
+    hash.update(chunk)
+    size += chunk.length
+    await passOn?.(chunk)
+  }
+  return { size, sha256: hash.digest('hex') }
+}
+
+/** Writes a file that does not exist yet and returns once it is on the disk. */
+export function writeFileDurably(path: string, data: Uint8Array, mode?: number): void {
+  const file = openSync(path, 'wx', mode)
+  try {
+    writeFileSync(file, data)
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Copies into a file that does not exist yet, counting what really went through. */
+export async function copyFileDurably(
+  sourcePath: string,
+  destinationPath: string,
+  mode?: number,
+): Promise<ContentDigest> {
+  const destination = await open(destinationPath, 'wx', mode)
+  try {
+    const copied = await streamDigestOfFile(sourcePath, chunk => destination.writeFile(chunk))
+    await destination.sync()
+    return copied
+  } finally {
+    await destination.close()
+  }
+}
+
+// A file grows under this name first. Only a complete one gets the pending name, so recovery can trust that.
+export const partialPath = (pendingPath: string) => `${pendingPath}.part`
+
+export function completePartialFile(pendingPath: string): void {
+  if (existsSync(pendingPath)) throw new Error(`Temporary file already exists: ${pendingPath}`)
+  renameSync(partialPath(pendingPath), pendingPath)
+}
+
+export function removeTemporaryFiles(pendingPath: string): void {
+  for (const path of [partialPath(pendingPath), pendingPath]) {
+    try {
+      rmSync(path, { force: true })
+    } catch {
+      // What can't be removed fails the next write by name; whoever clears up has something better to say.
+    }
+  }
+}
+
+/** Puts a rename on the disk too. Not every system can flush a folder, and none needs it to be correct. */
+export function flushFolder(path: string): void {
+  try {
+    const folder = openSync(path, 'r')
+    try {
+      fsyncSync(folder)
+    } finally {
+      closeSync(folder)
+    }
+  } catch {
+    // The file itself is flushed; the rename reaches the disk with the system's next write-out.
+  }
+}

@@ -1,0 +1,89 @@
+import type { Connection } from './database-runtime'
+import { parseJsonRecord, parseJsonTexts, textOrNull, toJson } from './stored-values'
+
+/** The part of a workspace's configuration that has a row of its own. */
+export interface WorkspaceSettings {
+  defaults: Record<string, unknown>
+  localMcpServers: { enabled: boolean }
+  trustedDirectories: string[]
+}
+
+interface SettingsRow {
+  default_model: string | null
+  thinking_level: string | null
+  default_llm_connection: string | null
+  permission_mode: string
+  file_permission_mode: string
+  cyclable_permission_modes_json: string
+  working_directory: string | null
+  local_mcp_enabled: number
+  color_theme: string | null
+  trusted_directories_json: string
+  additional_json: string
+}
+
+export function loadWorkspaceSettings(connection: Connection, workspaceId: string): WorkspaceSettings {
+  const row = connection
+    .prepare<[string], SettingsRow>('SELECT * FROM workspace_settings WHERE workspace_id = ?')
+    .get(workspaceId)
+  if (!row) return { defaults: {}, localMcpServers: { enabled: true }, trustedDirectories: [] }
+  const labelOf = (column: keyof SettingsRow) => `workspace_settings.${column}:${workspaceId}`
+  return {
+    defaults: {
+      ...parseJsonRecord(labelOf('additional_json'), row.additional_json),
+      ...(row.default_model !== null && { model: row.default_model }),
+      ...(row.thinking_level !== null && { thinkingLevel: row.thinking_level }),
+      ...(row.default_llm_connection !== null && { defaultLlmConnection: row.default_llm_connection }),
+      permissionMode: row.permission_mode,
+      filePermissionMode: row.file_permission_mode,
+      cyclablePermissionModes: parseJsonTexts(
+        labelOf('cyclable_permission_modes_json'),
+        row.cyclable_permission_modes_json,
+      ),
+      ...(row.working_directory && { workingDirectory: row.working_directory }),
+      ...(row.color_theme && { colorTheme: row.color_theme }),
+    },
+    localMcpServers: { enabled: row.local_mcp_enabled === 1 },
+    trustedDirectories: parseJsonTexts(labelOf('trusted_directories_json'), row.trusted_directories_json),
+  }
+}
+
+/** Replaces the whole row: what the settings don't carry goes back to its default. */
+export function saveWorkspaceSettings(
+  connection: Connection,
+  workspaceId: string,
+  settings: Partial<WorkspaceSettings>,
+): void {
+  const {
+    model,
+    thinkingLevel,
+    defaultLlmConnection,
+    permissionMode,
+    filePermissionMode,
+    cyclablePermissionModes,
+    workingDirectory,
+    colorTheme,
+    ...furtherDefaults
+  } = settings.defaults ?? {}
+  const row: SettingsRow = {
+    default_model: textOrNull(model),
+    thinking_level: textOrNull(thinkingLevel),
+    default_llm_connection: textOrNull(defaultLlmConnection),
+    permission_mode: textOrNull(permissionMode) ?? 'allow-all',
+    file_permission_mode: textOrNull(filePermissionMode) ?? 'default',
+    cyclable_permission_modes_json: toJson('cyclable modes', cyclablePermissionModes ?? ['safe', 'ask', 'allow-all']),
+    working_directory: textOrNull(workingDirectory),
+    local_mcp_enabled: settings.localMcpServers?.enabled === false ? 0 : 1,
+    color_theme: textOrNull(colorTheme),
+    trusted_directories_json: toJson('trusted directories', settings.trustedDirectories ?? []),
+    additional_json: toJson('workspace additional settings', furtherDefaults),
+  }
+  const columns = [...Object.keys(row), 'updated_at']
+  connection
+    .prepare(
+      `INSERT INTO workspace_settings (workspace_id, ${columns.join(', ')})
+       VALUES (@workspace_id, ${columns.map(column => `@${column}`).join(', ')})
+       ON CONFLICT (workspace_id) DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
+    )
+    .run({ ...row, workspace_id: workspaceId, updated_at: Date.now() })
+}

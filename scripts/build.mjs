@@ -1,0 +1,115 @@
+// Builds what changed since the last build. Each target remembers the state of the folders it is made from.
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+
+const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const dist = join(root, 'dist')
+const stampFile = join(dist, 'stamps.json')
+
+// Programs that run on Node; an entry joins as soon as its source exists.
+const nodeEntries = Object.fromEntries(
+  Object.entries({
+    'main/index': 'main/index.ts',
+    'cloud/index': 'platform/cloud/index.ts',
+    'agent-program/index': 'platform/agent-program/index.ts',
+  }).filter(([, source]) => existsSync(join(root, source))),
+)
+
+const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
+const targets = {
+  node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
+  bridge: { sources: [...shared, 'platform/desktop-shell', 'bridge'], build: buildBridge },
+  pages: { sources: [...shared, 'renderer'], build: buildPages },
+}
+
+async function buildNodePrograms(vite, plugins) {
+  await vite.build({
+    ...plugins,
+    ssr: { target: 'node' },
+    build: {
+      ssr: true,
+      target: 'node20',
+      outDir: dist,
+      emptyOutDir: false,
+      sourcemap: true,
+      minify: false,
+      rolldownOptions: {
+        input: Object.fromEntries(Object.entries(nodeEntries).map(([name, source]) => [name, join(root, source)])),
+        output: { format: 'esm', entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+      },
+    },
+  })
+}
+
+async function buildBridge(vite, plugins) {
+  await vite.build({
+    ...plugins,
+    build: {
+      target: 'chrome120',
+      outDir: join(dist, 'bridge'),
+      emptyOutDir: true,
+      minify: false,
+      lib: {
+        entry: join(root, 'bridge/index.ts'),
+        formats: ['iife'],
+        name: 'korvaneBridge',
+        fileName: () => 'index.js',
+      },
+    },
+  })
+}
+
+async function buildPages(vite, plugins) {
+  const pagePlugins = existsSync(join(root, 'renderer/vite-plugins.mjs'))
+    ? (await import(pathToFileURL(join(root, 'renderer/vite-plugins.mjs')).href)).default()
+    : []
+  await vite.build({
+    ...plugins,
+    plugins: [...plugins.plugins, ...pagePlugins],
+    root: join(root, 'renderer'),
+    build: { target: 'chrome120', outDir: join(dist, 'pages'), emptyOutDir: true, chunkSizeWarningLimit: 5000 },
+  })
+}
+
+function stateOf(sources) {
+  const hash = createHash('sha1')
+  const visit = path => {
+    if (!existsSync(path)) return
+    const info = statSync(path)
+    if (!info.isDirectory()) {
+      hash.update(`${path}\0${info.size}\0${info.mtimeMs}\n`)
+      return
+    }
+    for (const name of readdirSync(path).sort()) if (!/\.test\.tsx?$/.test(name)) visit(join(path, name))
+  }
+  for (const source of sources) visit(join(root, source))
+  return hash.digest('hex')
+}
+
+export async function build({ only } = {}) {
+  const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {}
+  const states = Object.entries(targets)
+    .filter(([name]) => !only || only.includes(name))
+    .map(([name, target]) => ({ name, target, state: stateOf(target.sources) }))
+  const stale = states.filter(({ name, state }) => stamps[name] !== state)
+  if (stale.length === 0) return
+  mkdirSync(dist, { recursive: true })
+  const vite = await import('vite')
+  const { markdownText } = await import('./markdown-text.mjs')
+  const plugins = { configFile: false, root, logLevel: 'warn', publicDir: false, plugins: [markdownText()] }
+  for (const { name, target, state } of stale) {
+    const start = performance.now()
+    if (name === 'node') rmSync(join(dist, 'chunks'), { recursive: true, force: true })
+    await target.build(vite, plugins)
+    stamps[name] = state
+    writeFileSync(stampFile, JSON.stringify(stamps))
+    console.log(`built ${name} in ${Math.round(performance.now() - start)} ms`)
+  }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const only = process.argv.slice(2)
+  await build({ only: only.length > 0 ? only : undefined })
+}

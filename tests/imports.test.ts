@@ -1,0 +1,52 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
+import { expect, it } from 'vitest'
+
+const root = resolve(import.meta.dirname, '..')
+const pages = [
+  'ui',
+  'shell',
+  'rich-content',
+  'conversation',
+  'market',
+  'chat',
+  'partners',
+  'flow-editor',
+  'settings',
+  'app',
+]
+const pageFolders = new Set(pages.slice(4, 9))
+const agentProgramMayTake = /^main\/agent\/(observability|side-files|errors)\//
+
+function mayImport(from: string, to: string): boolean {
+  const [fromTop = '', fromPage = ''] = from.split('/')
+  const [toTop = '', toPage = ''] = to.split('/')
+  if (toTop === 'common' || toTop === 'locales' || toTop === 'resources') return true
+  if (fromTop === 'common' || fromTop === 'locales') return fromTop === toTop
+  if (fromTop === 'platform') return toTop === 'platform' || agentProgramMayTake.test(to)
+  if (fromTop === 'main') return toTop === 'main' || toTop === 'platform'
+  if (fromTop === 'bridge') return toTop === 'bridge' || to === 'platform/desktop-shell/bridge'
+  if (fromTop !== 'renderer' || toTop !== 'renderer') return fromTop === toTop
+  if (fromPage === toPage || from === 'renderer/shell/lazy-pages.ts') return true
+  if (pageFolders.has(fromPage) && pageFolders.has(toPage))
+    return to === 'renderer/market/index' && (fromPage === 'chat' || fromPage === 'partners')
+  return pages.indexOf(toPage) < pages.indexOf(fromPage)
+}
+
+it('lets folders import only downwards', () => {
+  const breaches: string[] = []
+  for (const top of ['common', 'locales', 'platform', 'main', 'bridge', 'renderer']) {
+    for (const file of readdirSync(join(root, top), { recursive: true, encoding: 'utf8' })) {
+      if (!/\.tsx?$/.test(file) || /\.test\.tsx?$|(^|\/)testing\//.test(file)) continue
+      const path = join(root, top, file)
+      for (const [, specifier = ''] of readFileSync(path, 'utf8').matchAll(
+        /(?:from|import)\s*\(?\s*['"](\.[^'"]+)['"]/g,
+      )) {
+        const from = relative(root, path)
+        const to = relative(root, resolve(dirname(path), specifier))
+        if (!mayImport(from, to)) breaches.push(`${from} imports ${to}`)
+      }
+    }
+  }
+  expect(breaches).toEqual([])
+})
