@@ -1,4 +1,4 @@
-export type MessageLane = 'narration' | 'response' | 'tool' | 'interaction' | 'system'
+export type MessageLane = 'thinking' | 'narration' | 'response' | 'tool' | 'interaction' | 'system'
 
 /** The lane in which a stored message is shown that was saved without one; the user's own have none. */
 export function deriveLegacyLane(message: { type: string; isIntermediate?: boolean }): MessageLane | undefined {

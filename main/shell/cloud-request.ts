@@ -93,9 +93,10 @@ function currentToken(): string | undefined {
   }
 }
 
-function requestBody(data: unknown, headers: Headers): BodyInit | undefined {
+function requestBody(data: unknown, headers: Headers): RequestInit['body'] {
   if (data === undefined || data === null) return undefined
-  if (typeof data === 'string' || data instanceof ArrayBuffer || ArrayBuffer.isView(data)) return data as BodyInit
+  if (typeof data === 'string' || data instanceof ArrayBuffer || ArrayBuffer.isView(data))
+    return data as RequestInit['body']
   if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
   return JSON.stringify(data)
 }

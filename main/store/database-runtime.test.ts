@@ -72,7 +72,7 @@ describe('opening', () => {
     expect(runtime.schemaVersion).toBe(13)
     runtime.close()
     const aside = readdirSync(join(folder, 'database')).filter(name => name.includes('set-aside'))
-    expect(aside.map(name => name.endsWith('-shm'))).toEqual([false, true])
+    expect(aside).toContain(`${aside[0]}-shm`)
     expect(readFileSync(join(folder, 'database', aside[0] as string))).toEqual(bytes)
   })
 

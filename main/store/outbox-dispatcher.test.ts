@@ -116,7 +116,8 @@ describe('OutboxDispatcher', () => {
   it('hands over whole events one at a time, new ones before repeated ones', async () => {
     record('failed before', START - 9)
     database.transaction(connection => connection.exec(`UPDATE outbox_events SET delivery_status = 'failed'`))
-    for (const name of ['first', 'second']) record(name, START - 5 + name.length)
+    record('first', START - 1)
+    record('second')
     record('not due yet', START + 1)
 
     const received: OutboxEvent[] = []
@@ -138,8 +139,8 @@ describe('OutboxDispatcher', () => {
       aggregateId: 'ws',
       payload: { name: 'first' },
       attempts: 0,
-      availableAt: START,
-      createdAt: START,
+      availableAt: START - 1,
+      createdAt: START - 1,
     })
   })
 

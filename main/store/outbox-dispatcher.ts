@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { DatabaseRuntime } from './database-runtime'
 import { type OutboxEvent, type OutboxRow, requireTimestamp, requireWholeNumber, rowToEvent } from './outbox-event'
 
@@ -63,7 +64,10 @@ export class OutboxDispatcher {
   }
 
   async dispatchUntilIdle(): Promise<void> {
-    while ((await this.dispatchPending()).hasMore);
+    while ((await this.dispatchPending()).hasMore) {
+      // Lets windows and sessions have their turn while a long backlog is worked off.
+      await setImmediate()
+    }
   }
 
   /** One page. While a page runs, everybody who asks gets the result of that one. */

@@ -49,7 +49,7 @@ describe('a new database', () => {
 
     const tables = column(`SELECT name FROM pragma_table_list WHERE schema = 'main' AND type IN ('table', 'virtual')`)
     expect(tables.filter(name => !String(name).startsWith('sqlite_')).sort()).toEqual([...CORE_SCHEMA_TABLES].sort())
-    expect(tables.length).toBeGreaterThanOrEqual(90)
+    expect(CORE_SCHEMA_TABLES).toHaveLength(90)
     // Fifty guards of workspace content and three that keep the message index.
     expect(column(`SELECT name FROM sqlite_schema WHERE type = 'trigger'`)).toHaveLength(53)
   })

@@ -24,6 +24,11 @@ const revisionAssets = `workset_revision_assets (
 ) STRICT;
 `
 
+// Each write of any managed file asks these tables whether they name it. Without an index, that reads them whole.
+const fileAssetIndexes = ['workset_revision_inputs', 'workset_revision_assets', 'derived_files', 'artifacts']
+  .map(table => `CREATE INDEX IF NOT EXISTS idx_${table}_file_asset ON ${table} (file_asset_id);`)
+  .join('\n')
+
 export const contentTables9 = `
 CREATE TABLE workspace_worksets (
   id TEXT PRIMARY KEY,
@@ -277,6 +282,8 @@ CREATE TABLE artifacts (
 ) STRICT;
 CREATE INDEX idx_artifacts_workspace_status_created ON artifacts (workspace_id, status, created_at DESC, id DESC);
 CREATE INDEX idx_artifacts_workset_output_created ON artifacts (workset_id, output_key, created_at DESC, id DESC);
+
+${fileAssetIndexes}
 `
 
 /**
@@ -285,6 +292,7 @@ CREATE INDEX idx_artifacts_workset_output_created ON artifacts (workset_id, outp
  */
 export const contentTables11 = `
 CREATE TABLE IF NOT EXISTS ${revisionAssets}
+${fileAssetIndexes}
 ${contentTriggers11}
 
 INSERT INTO workset_revision_assets (

@@ -183,8 +183,12 @@ describe('deleting', () => {
   })
 })
 
-// Every foreign key must name columns that exist and are unique; SQLite notices only when a row is written.
-it('has no foreign key that cannot work', () => {
-  const tables = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all() as string[]
-  for (const table of tables) expect(() => db.exec(`DELETE FROM ${table} WHERE false`), table).not.toThrow()
+// SQLite looks at the target of a foreign key only when it compiles a write.
+it('has strict tables whose foreign keys all find their target', () => {
+  const tables = db.prepare("SELECT name, strict FROM pragma_table_list WHERE schema = 'main' AND type = 'table'")
+  for (const { name, strict } of tables.all() as { name: string; strict: number }[]) {
+    if (name.startsWith('sqlite_')) continue
+    expect(strict, name).toBe(1)
+    expect(() => db.prepare(`INSERT INTO ${name} DEFAULT VALUES`), name).not.toThrow()
+  }
 })

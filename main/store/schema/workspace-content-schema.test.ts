@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { runSchemaMigrations } from './migrations'
 import { ATTEMPT_TRANSITIONS, RUN_TRANSITIONS, TASK_TRANSITIONS } from './state-machines'
 
@@ -34,7 +34,7 @@ function fillDatabase() {
 
   for (const id of ['w', 'elsewhere']) {
     insert('workspaces', { id, name: id, slug: id })
-    insert('sessions', { id: `session-${id}`, workspace_id: id, token_usage_json: '{}' })
+    insert('sessions', { id: `session-${id}`, workspace_id: id, token_usage_json: '{}', last_used_at: 1 })
     insert('execution_runs', {
       id: `root-${id}`,
       workspace_id: id,
@@ -189,7 +189,7 @@ function fillDatabase() {
     insert('workspace_task_completions', { id, ...inTask, completed_by_principal_id: 'user', completed_at: 1 })
   }
   insert('workspace_task_completion_outputs', {
-    id: 'fulfilment',
+    id: 'delivery',
     ...ofOutput,
     ...inTask,
     completion_id: 'completion',
@@ -215,11 +215,20 @@ function fillDatabase() {
   })
 }
 
-beforeEach(() => {
+let filled: Buffer
+
+beforeAll(() => {
   db = new Database(':memory:')
   db.pragma('foreign_keys = ON')
   runSchemaMigrations(db)
   fillDatabase()
+  filled = db.serialize()
+  db.close()
+})
+
+beforeEach(() => {
+  db = new Database(filled)
+  db.pragma('foreign_keys = ON')
   return () => db.close()
 })
 
@@ -228,142 +237,77 @@ const nextDelivery = { idempotency_key: 'second' }
 const KEY = 'FOREIGN KEY constraint failed'
 const CHECK = 'CHECK constraint failed'
 
+const otherContent = { ...nextDelivery, content_sha256: OTHER_HASH, file_asset_id: 'preview' }
+const failedCheck = { ...nextDelivery, validation_observation_id: 'failure' }
+const notYetThere = { ...nextDelivery, status: 'pending', available_at: null }
+const foreignSession = { ...child, session_id: 'session-elsewhere' }
+const outdated = { completion_id: 'second-completion', output_contract_version: 2 }
+const archivedAndCompleted = { status: 'archived', archived_at: 1, completed_at: 1 }
+
 const refusedRows: [what: string, table: string, id: string, changes: Row, message: string][] = [
-  [
-    'an artifact whose hash is not the observed one',
-    'artifacts',
-    'artifact',
-    { ...nextDelivery, content_sha256: OTHER_HASH, file_asset_id: 'preview' },
-    'artifact requires exact passed publication observation and FileAsset',
-  ],
-  [
-    'an artifact that failed its check',
-    'artifacts',
-    'artifact',
-    { ...nextDelivery, validation_observation_id: 'failure' },
-    'artifact requires exact passed publication observation and FileAsset',
-  ],
-  [
-    'an artifact ahead of its file',
-    'artifacts',
-    'artifact',
-    { ...nextDelivery, status: 'pending', available_at: null },
-    'artifact requires exact passed publication observation and FileAsset',
-  ],
+  ['an artifact whose hash was not observed', 'artifacts', 'artifact', otherContent, 'exact passed publication'],
+  ['an artifact that failed its check', 'artifacts', 'artifact', failedCheck, 'exact passed publication'],
+  ['an artifact ahead of its file', 'artifacts', 'artifact', notYetThere, 'exact passed publication'],
   ['an observation of another hash', 'revision_observations', 'verdict', { subject_sha256: OTHER_HASH }, KEY],
-  [
-    'a review of other evidence',
-    'observation_scopes',
-    'scope',
-    { scope_key: 'x', reviewed_evidence_sha256: HASH },
-    'human review must bind exact subject and evidence hashes',
-  ],
-  ['a model that signs as a person', 'observation_scopes', 'scope', { scope_key: 'x', evaluator_kind: 'model' }, CHECK],
-  ['a person without authority', 'observation_scopes', 'scope', { scope_key: 'x', reviewer_authority: null }, CHECK],
+  ['a review of other evidence', 'observation_scopes', 'scope', { reviewed_evidence_sha256: HASH }, 'human review'],
+  ['a model that signs as a person', 'observation_scopes', 'scope', { evaluator_kind: 'model' }, CHECK],
+  ['a reviewer without authority', 'observation_scopes', 'scope', { reviewer_authority: null }, CHECK],
   ['a commit without its id', 'workset_revisions', 'rev', { revision_kind: 'editable' }, CHECK],
+  ['half a provenance', 'workset_revisions', 'rev', { produced_by_execution_run_id: 'run' }, 'one execution tree'],
   [
-    'a revision with half its provenance',
-    'workset_revisions',
-    'rev',
-    { produced_by_execution_run_id: 'run' },
-    'revision provenance must reference one execution tree and attempt',
-  ],
-  [
-    "a candidate that hides its run's attempt",
+    "a file that hides its run's attempt",
     'derived_files',
     'candidate',
     { produced_by_attempt_id: null },
-    'derived file provenance must reference one execution tree and attempt',
+    'one execution tree',
   ],
-  [
-    'revision content of another size',
-    'workset_revision_assets',
-    'asset',
-    { logical_key: 'x', size: 0 },
-    'revision asset metadata must match its FileAsset',
-  ],
+  ['revision content of another size', 'workset_revision_assets', 'asset', { size: 0 }, 'must match its FileAsset'],
   ["a run in another workspace's tree", 'execution_runs', 'root-elsewhere', child, KEY],
   ['a child run without parent', 'execution_runs', 'run', { root_execution_run_id: 'run' }, CHECK],
   [
     "a run in another workspace's session",
     'execution_runs',
     'run',
-    { ...child, session_id: 'session-elsewhere' },
-    'execution session must belong to the same workspace',
+    foreignSession,
+    'must belong to the same workspace',
   ],
   ['an ended run without its end', 'execution_runs', 'run', { ...child, status: 'succeeded' }, CHECK],
+  ['a second open attempt', 'task_attempts', 'attempt', { status: 'queued' }, 'UNIQUE constraint failed'],
   [
-    'a second open attempt',
-    'task_attempts',
-    'attempt',
-    { status: 'queued' },
-    'UNIQUE constraint failed: task_attempts.task_id',
-  ],
-  [
-    'a turn of a run that serves no attempt',
+    "a turn of another attempt's run",
     'attempt_provider_turns',
     'turn',
     { root_execution_run_id: 'root-w' },
-    'provider turn must bind a root execution run',
+    'root execution run',
   ],
-  [
-    'a snapshot under another role',
-    'attempt_workset_snapshots',
-    'snapshot',
-    { role: 'input' },
-    'attempt snapshot must exactly copy its Task Workset reference',
-  ],
+  ['a snapshot under another role', 'attempt_workset_snapshots', 'snapshot', { role: 'input' }, 'exactly copy'],
   [
     'a delivery for an outdated requirement',
     'workspace_task_completion_outputs',
-    'fulfilment',
-    { completion_id: 'second-completion', output_contract_version: 2 },
-    'completion output must select exact available Artifact fulfillment',
+    'delivery',
+    outdated,
+    'exact available Artifact',
   ],
-  [
-    'a task that is born archived and completed',
-    'workspace_tasks',
-    'task',
-    { status: 'archived', archived_at: 1, completed_at: 1 },
-    'workspace task timestamps do not match state',
-  ],
+  ['a task born archived and completed', 'workspace_tasks', 'task', archivedAndCompleted, 'timestamps do not match'],
 ]
 
 const refusedChanges: [statement: string, message: string][] = [
-  [`UPDATE workspace_worksets SET workset_kind = 'x'`, 'workset identity and kind are immutable'],
-  [
-    `UPDATE workset_outputs SET updated_at = 2`,
-    'workset output identity is immutable and specification version must advance',
-  ],
-  [
-    `UPDATE workset_outputs SET specification_version = 2`,
-    'workset output identity is immutable and specification version must advance',
-  ],
+  [`UPDATE workspace_worksets SET workset_kind = 'x'`, 'identity and kind are immutable'],
+  [`UPDATE workset_outputs SET updated_at = 2`, 'specification version must advance'],
+  [`UPDATE workset_outputs SET specification_version = 2`, 'specification version must advance'],
   [`UPDATE workset_revisions SET id = id`, 'workset revisions are immutable'],
   [`UPDATE file_assets SET sha256 = NULL WHERE id = 'delivered'`, 'referenced FileAsset identity is immutable'],
-  [`UPDATE artifacts SET published_at = 2`, 'artifact publication binding is immutable'],
+  [`UPDATE artifacts SET file_asset_id = 'unused'`, 'publication binding is immutable'],
   [`UPDATE artifacts SET available_at = 2`, 'invalid artifact lifecycle transition'],
-  [`UPDATE artifacts SET status = 'missing'`, 'artifact lifecycle must match exact FileAsset state'],
-  [`UPDATE workspace_tasks SET status = 'completed'`, 'workspace task timestamps do not match state'],
-  [
-    `UPDATE workspace_task_output_requirements SET required = 0`,
-    'task output requirement identity is immutable and version must advance by one',
-  ],
-  [`UPDATE task_attempts SET status = 'succeeded'`, 'task attempt timestamps do not match state'],
-  [`DELETE FROM task_attempts`, 'provider turn bindings are immutable'],
-  [
-    `UPDATE execution_runs SET session_id = 'session-w' WHERE id = 'run'`,
-    'execution run identity and input are immutable',
-  ],
-  [`UPDATE execution_runs SET ended_at = 2 WHERE id = 'run'`, 'execution run timestamps do not match state'],
-  [
-    `UPDATE execution_run_output_budgets SET repair_rounds_used = 0`,
-    'budget consumption is monotonic and policy is immutable',
-  ],
-  [
-    `UPDATE execution_run_output_budgets SET repair_round_limit = 9`,
-    'budget consumption is monotonic and policy is immutable',
-  ],
+  [`UPDATE artifacts SET status = 'missing'`, 'must match exact FileAsset state'],
+  [`UPDATE workspace_tasks SET status = 'completed'`, 'task timestamps do not match state'],
+  [`UPDATE workspace_task_output_requirements SET required = 0`, 'version must advance by one'],
+  [`UPDATE task_attempts SET status = 'succeeded'`, 'attempt timestamps do not match state'],
+  [`DELETE FROM attempt_provider_turns`, 'provider turn bindings are immutable'],
+  [`UPDATE execution_runs SET session_id = 'session-w' WHERE id = 'run'`, 'identity and input are immutable'],
+  [`UPDATE execution_runs SET ended_at = 2 WHERE id = 'run'`, 'run timestamps do not match state'],
+  [`UPDATE execution_run_output_budgets SET repair_rounds_used = 0`, 'budget consumption is monotonic'],
+  [`UPDATE execution_run_output_budgets SET repair_round_limit = 9`, 'budget consumption is monotonic'],
   [`UPDATE execution_run_output_budgets SET repair_rounds_used = 3`, CHECK],
 ]
 

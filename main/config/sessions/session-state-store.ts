@@ -1,0 +1,106 @@
+import type {
+  SessionHeader,
+  SessionMetadata,
+  StoredMessage,
+  StoredSession,
+} from '../../../common/sessions/session-types'
+import { installOnce } from '../../store/install-once'
+
+export interface ProviderTurnAnchor {
+  anchorId: string
+  sdkSessionId?: string
+}
+
+export type ProviderAnchorKind = 'claude-message-uuid' | 'provider-sidecar'
+
+/** Where the provider's own conversation can be forked for a message. */
+export interface MessageProviderAnchor {
+  messageId: string
+  providerKind: ProviderAnchorKind
+  anchor: ProviderTurnAnchor
+}
+
+export interface SessionPageCursor {
+  lastUsedAt?: number
+  id?: string
+}
+
+export interface SessionPageOptions {
+  limit?: number
+  cursor?: SessionPageCursor
+  /** Only archived sessions, only others, or both when absent. */
+  archived?: boolean
+}
+
+export interface SessionPage {
+  items: SessionMetadata[]
+  nextCursor: { lastUsedAt: number; id: string } | null
+}
+
+export interface MessagePageOptions {
+  limit?: number
+  beforeSequence?: number
+  afterSequence?: number
+}
+
+export interface MessagePage {
+  items: StoredMessage[]
+  nextSequence: number | null
+}
+
+export interface MessageSearchOptions {
+  maxMatchesPerSession?: number
+  maxSessions?: number
+  ignoreCase?: boolean
+}
+
+export interface MessageSearchMatch {
+  sessionId: string
+  lineNumber: number
+  snippet: string
+  matchText: string
+}
+
+export interface SessionSearchResult {
+  sessionId: string
+  matchCount: number
+  matches: MessageSearchMatch[]
+}
+
+export interface MemoryDistillationState {
+  lastFinalMessageId?: string
+  updatedAt?: string
+}
+
+/** Where sessions are kept. Deleted sessions are invisible to every read but `listAllSessionIds`. */
+export interface SessionStateStore {
+  listSessionIds(workspaceRootPath: string): string[]
+  /** Every id ever used, in all workspaces, those of deleted sessions too. */
+  listAllSessionIds(): string[]
+  persistSession(session: StoredSession, anchors?: readonly MessageProviderAnchor[]): void
+  loadSession(workspaceRootPath: string, sessionId: string): StoredSession | null
+  loadSessionConfig(workspaceRootPath: string, sessionId: string): SessionHeader | null
+  loadSessionConfigById(sessionId: string): SessionHeader | null
+  listSessions(workspaceRootPath: string, options?: SessionPageOptions): SessionPage
+  loadMessages(workspaceRootPath: string, sessionId: string, options?: MessagePageOptions): MessagePage
+  searchMessages(workspaceRootPath: string, query: string, options?: MessageSearchOptions): SessionSearchResult[]
+  /** A field given as `undefined` is removed; one that is not given stays. */
+  updateSessionMetadata(workspaceRootPath: string, sessionId: string, updates: Partial<SessionHeader>): void
+  clearSessionMessages(workspaceRootPath: string, sessionId: string): void
+  deleteSession(workspaceRootPath: string, sessionId: string): boolean
+  markWorkspaceAppToolsetsStale(businessWorkspaceCode: string, reason: string, staleAt: number): string[]
+  getProviderTurnAnchor(sessionId: string, messageId: string, kind: ProviderAnchorKind): ProviderTurnAnchor | null
+  saveProviderTurnAnchor(
+    sessionId: string,
+    messageId: string,
+    kind: ProviderAnchorKind,
+    anchor: ProviderTurnAnchor,
+  ): void
+  getMemoryDistillationState(sessionId: string): MemoryDistillationState
+  saveMemoryDistillationState(sessionId: string, state: Required<MemoryDistillationState>): void
+}
+
+const port = installOnce<SessionStateStore>('SessionStateStore is not configured by the main process')
+
+export const configureSessionStateStore = port.install
+export const getSessionStateStore = port.reach
