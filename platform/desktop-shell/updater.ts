@@ -1,0 +1,226 @@
+import { spawn } from 'node:child_process'
+import { createHash, verify } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { chmod, mkdir, rename, rm } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { z } from 'zod'
+import { createShellEvent } from './shell-event'
+import type { ShellApp, ShellUpdater, UpdateProgress } from './types'
+
+export interface UpdaterOptions {
+  app: Pick<ShellApp, 'version' | 'path' | 'quit' | 'onQuit'>
+  /** Address of the feed; KORVANE_UPDATE_FEED unless given. */
+  feed?: string
+  /** The maker's Ed25519 key as PEM; KORVANE_UPDATE_KEY unless given. */
+  publicKey?: string
+  /** "linux-x64", "win32-x64", … */
+  system?: string
+  /** Starts the installer, which outlives this process. */
+  startInstaller?: (file: string, args: readonly string[]) => void
+}
+
+const Version = z.string().regex(/^\d+\.\d+\.\d+$/)
+
+/** The feed's answer. The release is signed as text, so that version, address and hash all stand under the signature. */
+const Feed = z.object({ release: z.string(), signature: z.base64() })
+
+const Release = z.object({
+  version: Version,
+  releaseDate: z.string().optional(),
+  releaseNotes: z.string().optional(),
+  installers: z.record(
+    z.string(),
+    z.object({ url: z.url({ protocol: /^https?$/ }), size: z.int().positive(), sha512: z.hex().length(128) }),
+  ),
+})
+
+type Release = z.infer<typeof Release>
+type Installer = Release['installers'][string]
+
+const FEED_TIMEOUT_MS = 30_000
+const STALL_TIMEOUT_MS = 60_000
+const PROGRESS_EVERY_MS = 250
+
+export function isNewerVersion(version: string, than: string): boolean {
+  const numbers = (text: string) => text.split('.').map(part => Number.parseInt(part, 10) || 0)
+  const current = numbers(than)
+  for (const [index, part] of numbers(version).entries()) {
+    const other = current[index] ?? 0
+    if (part !== other) return part > other
+  }
+  return false
+}
+
+/** Looks for releases in a signed feed. Nothing that the maker did not sign is ever kept or installed. */
+export function createUpdater(options: UpdaterOptions): ShellUpdater {
+  const { app, system = `${process.platform}-${process.arch}`, startInstaller = startAlone } = options
+  const feed = options.feed ?? process.env.KORVANE_UPDATE_FEED
+  const publicKey = options.publicKey ?? process.env.KORVANE_UPDATE_KEY
+
+  const error = createShellEvent<Error>()
+  const checking = createShellEvent()
+  const available = createShellEvent<{ version: string; releaseDate?: string; releaseNotes?: string }>()
+  const notAvailable = createShellEvent<{ version: string }>()
+  const progress = createShellEvent<UpdateProgress>()
+  const downloaded = createShellEvent<{ version: string }>()
+
+  let isBusy = false
+  let ready: { file: string; sha512: string } | undefined
+  let wanted: { silent: boolean; restart: boolean } | undefined
+
+  const fail = (cause: unknown) => error.fire(cause instanceof Error ? cause : new Error(String(cause)))
+
+  /** Answers what to download, if anything. */
+  const look = async (): Promise<{ version: string; installer: Installer } | undefined> => {
+    checking.fire()
+    if (!feed || !publicKey) throw new Error('没有设置更新地址，无法检查更新。')
+    const release = await readFeed(feed, publicKey)
+    if (!release || !isNewerVersion(release.version, app.version)) {
+      notAvailable.fire({ version: app.version })
+      return undefined
+    }
+    const { version, releaseDate, releaseNotes, installers } = release
+    const installer = installers[system]
+    if (!installer) throw new Error(`新版本 ${version} 没有适用于本系统（${system}）的安装程序。`)
+    ready = undefined
+    available.fire({ version, releaseDate, releaseNotes })
+    return updater.automaticDownload ? { version, installer } : undefined
+  }
+
+  const download = async (version: string, installer: Installer) => {
+    const folder = join(app.path('userData'), 'updates')
+    const file = join(folder, `korvane-${version}${extname(new URL(installer.url).pathname)}`)
+    // An installer that the user has not run yet serves again after the next start.
+    if ((await sha512Of(file)) !== installer.sha512) {
+      await rm(folder, { recursive: true, force: true })
+      await mkdir(folder, { recursive: true, mode: 0o700 })
+      await fetchInstaller(installer, `${file}.part`, progress.fire)
+      await chmod(`${file}.part`, 0o700)
+      await rename(`${file}.part`, file)
+    }
+    ready = { file, sha512: installer.sha512 }
+  }
+
+  // The ordered quit ends the process itself, so this event is the last moment: everything is saved and closed.
+  app.onQuit(() => {
+    const install = wanted ?? (updater.installOnQuit ? { silent: true, restart: false } : undefined)
+    if (!ready || !install) return
+    const args = [`--wait-for=${process.pid}`]
+    if (install.silent) args.push('--silent')
+    if (install.restart) args.push('--restart')
+    updater.logger?.info('[updater] starts the installer', ready.file)
+    startInstaller(ready.file, args)
+  })
+
+  const updater: ShellUpdater = {
+    automaticDownload: true,
+    installOnQuit: true,
+    logger: undefined,
+    async check() {
+      if (isBusy) return
+      isBusy = true
+      const end = (report: () => void) => {
+        isBusy = false
+        report()
+      }
+      try {
+        const next = await look()
+        if (!next) return end(() => {})
+        // The check is answered; the download goes on and reports by events.
+        void download(next.version, next.installer).then(
+          () => end(() => downloaded.fire({ version: next.version })),
+          cause => end(() => fail(cause)),
+        )
+      } catch (cause) {
+        end(() => fail(cause))
+      }
+    },
+    quitAndInstall(install) {
+      const quitWhenIntact = async () => {
+        if (!ready || (await sha512Of(ready.file)) !== ready.sha512) {
+          ready = undefined
+          throw new Error('安装程序不存在或已损坏，请重新检查更新。')
+        }
+        wanted = install
+        app.quit()
+      }
+      quitWhenIntact().catch(fail)
+    },
+    onError: error.event,
+    onChecking: checking.event,
+    onAvailable: available.event,
+    onNotAvailable: notAvailable.event,
+    onProgress: progress.event,
+    onDownloaded: downloaded.event,
+  }
+  return updater
+}
+
+/** The signed release; nothing when the feed has none (204). */
+async function readFeed(feed: string, publicKey: string): Promise<Release | undefined> {
+  const response = await fetch(feed, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) })
+  if (response.status === 204) return undefined
+  if (!response.ok) throw new Error(`更新服务暂时不可用（${response.status}）。`)
+  const answer = Feed.safeParse(await response.json())
+  if (!answer.success) throw new Error('更新服务的回复无法识别。')
+  const { release, signature } = answer.data
+  if (!verify(null, Buffer.from(release), publicKey, Buffer.from(signature, 'base64'))) {
+    throw new Error('更新信息的签名无效，已拒绝。')
+  }
+  return Release.parse(JSON.parse(release))
+}
+
+async function fetchInstaller(
+  { url, size, sha512 }: Installer,
+  file: string,
+  report: (progress: UpdateProgress) => void,
+): Promise<void> {
+  const stalled = new AbortController()
+  const watch = setTimeout(() => stalled.abort(new Error('更新下载中断，请检查网络。')), STALL_TIMEOUT_MS)
+  const hash = createHash('sha512')
+  const begun = Date.now()
+  let reported = begun
+  let transferred = 0
+  try {
+    const response = await fetch(url, { signal: stalled.signal })
+    if (!response.ok || !response.body) throw new Error(`更新下载失败（${response.status}）。`)
+    const measured = async function* (chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        watch.refresh()
+        hash.update(chunk)
+        transferred += chunk.length
+        if (transferred > size) break
+        const now = Date.now()
+        if (now - reported >= PROGRESS_EVERY_MS || transferred === size) {
+          reported = now
+          const bytesPerSecond = Math.round((transferred * 1000) / Math.max(1, now - begun))
+          report({ percent: (transferred * 100) / size, transferred, total: size, bytesPerSecond })
+        }
+        yield chunk
+      }
+    }
+    await pipeline(Readable.fromWeb(response.body), measured, createWriteStream(file, { mode: 0o600 }))
+    if (transferred !== size || hash.digest('hex') !== sha512) throw new Error('下载的安装程序与签名不符，已删除。')
+  } catch (error) {
+    await rm(file, { force: true })
+    throw error
+  } finally {
+    clearTimeout(watch)
+  }
+}
+
+async function sha512Of(file: string): Promise<string | undefined> {
+  const hash = createHash('sha512')
+  try {
+    await pipeline(createReadStream(file), hash)
+    return hash.digest('hex')
+  } catch {
+    return undefined
+  }
+}
+
+function startAlone(file: string, args: readonly string[]): void {
+  spawn(file, args, { detached: true, stdio: 'ignore' }).unref()
+}
