@@ -1,24 +1,106 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, rm, stat } from 'node:fs/promises'
+import { once } from 'node:events'
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
-import { build } from '../scripts/build.mjs'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { CLEAN_FORMAT_APPLICATION_ID } from '../main/store/database-file'
 
-const program = resolve(import.meta.dirname, '../dist/main/index.js')
+// The program as `npm run build` leaves it.
+const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
+const PATIENCE = { timeout: 15_000, interval: 50 }
+
+interface Program {
+  process: ChildProcess
+  output(): string
+  exitCode: Promise<number | null>
+}
+
 let userData: string
-let running: ChildProcess[]
-
-beforeAll(() => build(), 120_000)
+let databaseFile: string
+let programs: Program[]
 
 beforeEach(async () => {
   userData = await mkdtemp(join(tmpdir(), 'korvane-start-'))
-  running = []
+  databaseFile = join(userData, 'database/korvane.db')
+  programs = []
 })
 
 afterEach(async () => {
-  for (const child of running) if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
-  await rm(userData, { recursive: true, force: true, maxRetries: 10 })
+  for (const program of programs) program.process.kill('SIGKILL')
+  await Promise.all(programs.map(program => program.exitCode))
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+function start(): Program {
+  const child = spawn(process.execPath, [PROGRAM], {
+    env: {
+      ...process.env,
+      HOME: join(userData, 'home'),
+      KORVANE_USER_DATA: userData,
+      KORVANE_HEADLESS: '1',
+      KORVANE_DEBUG_PORT: '0',
+    },
+  })
+  const chunks: Buffer[] = []
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => chunks.push(chunk))
+  const program = {
+    process: child,
+    output: () => Buffer.concat(chunks).toString(),
+    exitCode: once(child, 'close').then(([code]) => code as number | null),
+  }
+  programs.push(program)
+  return program
+}
+
+/** Runs a script in the program's page, as the page's own code would. */
+async function askPage(script: string): Promise<unknown> {
+  const port = (await readFile(join(userData, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')[0]
+  const targets = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()
+  const socket = new WebSocket(targets[0].webSocketDebuggerUrl)
+  await once(socket, 'open')
+  const params = { expression: script, awaitPromise: true, returnByValue: true }
+  socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
+  const [answer] = await once(socket, 'message')
+  socket.close()
+  return JSON.parse(String(answer)).result.result.value
+}
+
+const readLog = async () => {
+  const now = new Date()
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(part => String(part).padStart(2, '0'))
+  return readFile(join(userData, `logs/main-${day.join('-')}.log`), 'utf8')
+}
+
+it('starts once for each user, answers its page and quits in order', async () => {
+  const first = start()
+  const version = "genericChannelBridge.invoke('updater:get-current-version')"
+  await vi.waitFor(async () => expect(await askPage(version)).toBe('1.0.0'), PATIENCE)
+
+  expect(await start().exitCode).toBe(0)
+  await vi.waitFor(async () => expect(await readLog()).toContain('检测到第二个实例启动，显示主窗口'), PATIENCE)
+
+  first.process.kill('SIGTERM')
+  expect(await first.exitCode).toBe(0)
+  expect(await readLog()).toContain('[bootstrap] 主进程退出')
+  const database = new Database(databaseFile)
+  expect(database.pragma('user_version', { simple: true })).toBe(13)
+  database.close()
+})
+
+it('leaves the database of a newer version alone and says so', async () => {
+  await mkdir(join(userData, 'database'))
+  const database = new Database(databaseFile)
+  database.pragma('journal_mode = WAL')
+  database.pragma(`application_id = ${CLEAN_FORMAT_APPLICATION_ID}`)
+  database.pragma('user_version = 14')
+  database.close()
+  const before = await readFile(databaseFile)
+
+  const program = start()
+  expect(await program.exitCode).toBe(1)
+  expect(program.output()).toMatch(/Korvane 启动失败\n.*14/)
+  expect(await readFile(databaseFile)).toEqual(before)
 })

@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { configureAuthProfileReader } from '../apps/account/current-profile'
 
@@ -17,21 +18,21 @@ let received: Received[] = []
 let client: typeof import('./cloud-request')
 const expired = vi.fn()
 
-/** Echoes nothing: the path says what to answer. */
+/** The path says what to answer. */
 const start = (): Promise<Server> =>
   new Promise(resolve => {
     const server = createServer(async (incoming, reply) => {
       const { method, url, headers } = incoming
-      const body = (await Array.fromAsync(incoming)).join('')
+      const body = await text(incoming)
       received.push({ method, url, authorization: headers.authorization, contentType: headers['content-type'], body })
       if (url?.startsWith('/hang')) return
-      const [status, type, text] = {
+      const [status, type, answer] = {
         '/empty': [200, 'application/json; charset=utf-8', ''],
         '/expired': [200, 'application/json', '{"code":"login_time_out"}'],
         '/refused': [401, 'application/json', '{"msg":"no"}'],
         '/broken': [200, 'application/json', '{"a'],
       }[url ?? ''] ?? [200, 'application/json', '{"code":"success"}']
-      reply.writeHead(Number(status), { 'content-type': String(type) }).end(text)
+      reply.writeHead(Number(status), { 'content-type': String(type) }).end(answer)
     }).listen(0, '127.0.0.1', () => resolve(server))
   })
 const addressOf = (server: Server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`

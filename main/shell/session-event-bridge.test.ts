@@ -6,15 +6,16 @@ import { addSessionEventObserver, createSessionEventBridge } from './session-eve
 it('pushes every event to all open windows, then to the observers in their order', () => {
   const shell = createInMemoryShell({ userData: '/unused' })
   installDesktopShell(shell)
-  const pages = [shell.windows.create({}), shell.windows.create({})].map(window => window.page)
+  const open = () => shell.windows.create({ page: { bridgeScript: 'page' } }).page
+  const pages = [open(), open()]
   const seen: unknown[] = []
-  const removeFirst = addSessionEventObserver((...push) => seen.push(['first', pages[1]?.pushes.length, ...push]))
+  const removeFirst = addSessionEventObserver((...push) => seen.push(['first', pages[1]?.received.length, ...push]))
   const removeSecond = addSessionEventObserver(channel => seen.push(['second', channel]))
 
   const target = { to: 'workspace', workspaceId: 'w1' } as const
   const send = createSessionEventBridge()
   send('session:event', target, { type: 'x' })
-  expect(pages.map(page => page.pushes)).toEqual(
+  expect(pages.map(page => page.received)).toEqual(
     Array(2).fill([{ channel: 'session:event', args: [target, { type: 'x' }] }]),
   )
   expect(seen).toEqual([
@@ -27,5 +28,5 @@ it('pushes every event to all open windows, then to the observers in their order
   shell.windows.all()[0]?.destroy()
   send('labels:changed', { to: 'all' })
   expect(seen).toHaveLength(2)
-  expect(pages[1]?.pushes).toHaveLength(2)
+  expect(pages[1]?.received).toHaveLength(2)
 })

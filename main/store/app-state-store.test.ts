@@ -98,7 +98,7 @@ describe("a workspace's configuration", () => {
       updatedAt: 50,
       defaults: { model: ' large ', enabledSourceSlugs: ['mail'], colorTheme: '' },
       localMcpServers: { enabled: false },
-      trustedDirectories: ['/srv'],
+      trustedDirectories: [{ path: '/srv', access: 'read' }],
     })
     expect(store.loadWorkspaceConfig(notes.rootPath)).toEqual({
       id: notes.id,
@@ -114,7 +114,7 @@ describe("a workspace's configuration", () => {
         cyclablePermissionModes: ['safe', 'ask', 'allow-all'],
       },
       localMcpServers: { enabled: false },
-      trustedDirectories: ['/srv'],
+      trustedDirectories: [{ path: '/srv', access: 'read' }],
     })
     expect(store.loadConfig()?.workspaces).toEqual([{ ...entry, name: 'Renamed' }])
   })

@@ -73,7 +73,7 @@ describe('opening', () => {
     runtime.close()
     const aside = readdirSync(join(folder, 'database')).filter(name => name.includes('set-aside'))
     expect(aside).toContain(`${aside[0]}-shm`)
-    expect(readFileSync(join(folder, 'database', aside[0] as string))).toEqual(bytes)
+    expect(readFileSync(join(folder, 'database', aside[0] as string)).equals(bytes)).toBe(true)
   })
 
   it.each([
@@ -92,7 +92,7 @@ describe('opening', () => {
     alter(connection => connection.exec(change))
     const bytes = readFileSync(path)
     expect(() => DatabaseRuntime.open(path)).toThrow(message)
-    expect(readFileSync(path).length).toBe(bytes.length)
+    expect(readFileSync(path).equals(bytes)).toBe(true)
     expect(readdirSync(join(folder, 'database'))).toEqual(['korvane.db'])
   })
 

@@ -1,11 +1,15 @@
+import { z } from 'zod'
+import type { TrustedDirectory } from '../../common/config/stored-config'
 import type { Connection } from './database-runtime'
 import { parseJsonRecord, parseJsonTexts, textOrNull, toJson } from './stored-values'
+
+const trustedDirectoriesSchema = z.array(z.object({ path: z.string(), access: z.enum(['read', 'read-write']) }))
 
 /** The part of a workspace's configuration that has a row of its own. */
 export interface WorkspaceSettings {
   defaults: Record<string, unknown>
   localMcpServers: { enabled: boolean }
-  trustedDirectories: string[]
+  trustedDirectories: TrustedDirectory[]
 }
 
 interface SettingsRow {
@@ -44,7 +48,7 @@ export function loadWorkspaceSettings(connection: Connection, workspaceId: strin
       ...(row.color_theme && { colorTheme: row.color_theme }),
     },
     localMcpServers: { enabled: row.local_mcp_enabled === 1 },
-    trustedDirectories: parseJsonTexts(labelOf('trusted_directories_json'), row.trusted_directories_json),
+    trustedDirectories: trustedDirectoriesSchema.parse(JSON.parse(row.trusted_directories_json)),
   }
 }
 

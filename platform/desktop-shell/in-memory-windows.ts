@@ -13,6 +13,7 @@ import type {
   Size,
   WindowOptions,
 } from './types'
+import { decode, encode } from './wire'
 
 export interface Push {
   channel: string
@@ -63,8 +64,9 @@ export interface InMemoryWindows extends ShellWindows {
 
 const ONE_PIXEL_PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII='
 
-/** Requests and pushes cross a process border: what can't be copied fails here too. */
-const acrossTheBorder = <T>(value: T): T => structuredClone(value)
+/** Values take the same way as to a real page: what that way changes or refuses, it does here too. */
+const acrossTheBorder = (value: unknown): unknown => decode(encode(value))
+const allAcrossTheBorder = (values: readonly unknown[]): unknown[] => values.map(acrossTheBorder)
 
 export function createInMemoryChannels() {
   const handlers = new Map<string, ChannelHandler>()
@@ -80,7 +82,7 @@ export function createInMemoryChannels() {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`The channel "${channel}" has no handler.`)
     try {
-      return acrossTheBorder(await handler({ page }, ...acrossTheBorder(args)))
+      return acrossTheBorder(await handler({ page }, ...allAcrossTheBorder(args)))
     } catch (error) {
       throw new Error(error instanceof Error ? error.message : String(error))
     }
@@ -137,7 +139,7 @@ function createPage(id: number, options: PageOptions, ask: Ask, onGone: () => vo
     goForward: () => step(1),
     send(channel, ...args) {
       if (destroyed || !options.bridgeScript) return
-      const push = { channel, args: acrossTheBorder(args) }
+      const push = { channel, args: allAcrossTheBorder(args) }
       received.push(push)
       pushed.fire(push)
     },

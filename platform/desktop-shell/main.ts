@@ -1,5 +1,6 @@
 import type { DesktopShell } from './types'
 
+export { PAGE_LOG_CHANNEL } from './page-messages'
 export type * from './types'
 
 let installed: DesktopShell | undefined

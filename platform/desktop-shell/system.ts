@@ -15,7 +15,7 @@ export interface SystemOptions {
 }
 
 // xdg-open ends at once or, when it starts the program itself, only with that program.
-const STARTED_AFTER_MS = 3_000
+const STARTED_AFTER_MS = 1_500
 
 const OPEN_WINDOWS_PATH = "$ErrorActionPreference = 'Stop'; Invoke-Item -LiteralPath $env:KORVANE_PATH"
 

@@ -112,7 +112,7 @@ export interface ShellPage {
   isDestroyed(): boolean
   readonly onLoadFinished: ShellEvent
   readonly onNavigatedInPage: ShellEvent<{ url: string }>
-  /** The page asked for a new window. None is ever opened; the address is handed over. */
+  /** The page asked for a new window, or a link leads away from it. Neither ever happens; the address is handed over. */
   readonly onWindowRequested: ShellEvent<{ url: string }>
   readonly onTitleChanged: ShellEvent<{ title: string }>
 }

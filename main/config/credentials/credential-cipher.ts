@@ -11,11 +11,17 @@ const PBKDF2_ITERATIONS = 100_000
 const KEY_CONSTANT = 'korvane-vault1'
 
 let password: Buffer | undefined
+const keys = new Map<string, Buffer>()
 
-/** The key under which this machine seals its secrets. It takes a noticeable moment, so callers keep it. */
-export function deriveMachineKey(salt: Uint8Array): Buffer {
+/** The key under which this machine seals its secrets. Deriving it takes a noticeable moment, so each one is kept. */
+export function deriveMachineKey(salt: Buffer): Buffer {
+  const name = salt.toString('base64')
+  const known = keys.get(name)
+  if (known) return known
   password ??= createHash('sha256').update(getStableMachineId()).update(KEY_CONSTANT).digest()
-  return pbkdf2Sync(password, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256')
+  const key = pbkdf2Sync(password, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256')
+  keys.set(name, key)
+  return key
 }
 
 /** Initialisation vector, authentication tag and ciphertext, in this order. */

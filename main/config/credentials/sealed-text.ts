@@ -3,14 +3,15 @@ import { decryptText, deriveMachineKey, encryptText, SALT_SIZE } from './credent
 
 const SEALED_PREFIX = 'sealed:1:'
 
-/** Deriving a key takes long, so keys are kept, and new texts use the salt of the first text seen. */
-const keys = new Map<string, Buffer>()
+/** Every salt costs a derivation, so new texts use the salt of the first text seen. */
 let currentSalt: Buffer | undefined
 
 /** Protects a secret that is stored as text. Only this machine can open it again. */
 export function sealText(text: string): string {
   currentSalt ??= randomBytes(SALT_SIZE)
-  return SEALED_PREFIX + Buffer.concat([currentSalt, encryptText(keyFor(currentSalt), text)]).toString('base64')
+  return (
+    SEALED_PREFIX + Buffer.concat([currentSalt, encryptText(deriveMachineKey(currentSalt), text)]).toString('base64')
+  )
 }
 
 export function isSealedText(text: string): boolean {
@@ -23,17 +24,10 @@ export function openText(text: string): string {
   const data = Buffer.from(text.slice(SEALED_PREFIX.length), 'base64')
   const salt = data.subarray(0, SALT_SIZE)
   try {
-    const secret = decryptText(keyFor(salt), data.subarray(SALT_SIZE))
+    const secret = decryptText(deriveMachineKey(salt), data.subarray(SALT_SIZE))
     currentSalt ??= Buffer.from(salt)
     return secret
   } catch (cause) {
     throw new Error('The sealed text is damaged or was sealed on another machine', { cause })
   }
-}
-
-function keyFor(salt: Buffer): Buffer {
-  const name = salt.toString('base64')
-  const key = keys.get(name) ?? deriveMachineKey(salt)
-  keys.set(name, key)
-  return key
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isEmoji } from './icons'
+import { isEmoji, validateIconValue } from './icons'
 
 it.each([
   ['\u{1F680}', true],
@@ -14,4 +14,15 @@ it.each([
   [Array(8).fill('\u{1F468}').join('\u200D'), false],
 ])('tells whether %s is one emoji', (text, expected) => {
   expect(isEmoji(text)).toBe(expected)
+})
+
+it.each([
+  [' \u{1F680} ', '\u{1F680}'],
+  ['https://example.org/icon.png', 'https://example.org/icon.png'],
+  ['//example.org/icon.png', undefined],
+  ['<svg onload="x">', undefined],
+  ['rocket', undefined],
+  [7, undefined],
+])('takes %s as the icon %s', (value, icon) => {
+  expect(validateIconValue(value, 'Test')).toBe(icon)
 })

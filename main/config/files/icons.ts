@@ -1,8 +1,34 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { debug } from '../../shell/logging/debug-logger'
+
 const EMOJI = String.raw`(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)`
 const EMOJI_REGEX = new RegExp(`^${EMOJI}(?:\\u200D${EMOJI})*$`, 'u')
 const MAX_EMOJI_LENGTH = 20
+
+/** In the order in which a folder's icon is looked for. */
+const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'] as const
 
 /** One emoji, or several that are joined into one picture. Flags and skin tones are not joined and don't count. */
 export function isEmoji(text: string): boolean {
   return text.length <= MAX_EMOJI_LENGTH && EMOJI_REGEX.test(text)
 }
+
+export const isIconUrl = (text: string): boolean => /^https?:\/\//.test(text)
+
+/** The icon without blanks around it; nothing unless it is one emoji or a web address. */
+export function validateIconValue(value: unknown, context = 'Icon'): string | undefined {
+  const icon = typeof value === 'string' ? value.trim() : ''
+  if (!icon) return undefined
+  if (isEmoji(icon) || isIconUrl(icon)) return icon
+  if (/^[<./]/.test(icon)) {
+    debug(`[${context}] Invalid icon value (inline SVG or relative path not supported):`, icon.slice(0, 50))
+  } else {
+    debug(`[${context}] Unknown icon format, must be emoji or URL:`, icon)
+  }
+  return undefined
+}
+
+/** The picture named "icon" that a workspace or a skill keeps in its folder. */
+export const findIconFile = (folder: string): string | undefined =>
+  ICON_EXTENSIONS.map(extension => join(folder, `icon${extension}`)).find(path => existsSync(path))

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
+import { desktopShell } from '../../../platform/desktop-shell/main'
 import { writeRuntimeObservabilityEvent } from '../../agent/observability/journal'
 
 export type LogLevel = 'error' | 'warn' | 'info' | 'debug'
@@ -17,11 +18,14 @@ const JOURNAL_LEVELS = { error: 'ERROR', warn: 'WARNING', info: 'DEFAULT', debug
 const CORRELATION_KEYS = ['traceId', 'sessionId', 'turnId', 'workspaceId'] as const
 
 let folder: string | undefined
+let stopPageLog: (() => void) | undefined
 
 /** Until this has run, log lines go nowhere: tests and child processes stay silent. */
 export function configureElectronLog(): void {
   folder = process.env.KORVANE_LOG_HOME
   if (folder) mkdirSync(folder, { recursive: true })
+  stopPageLog?.()
+  stopPageLog = desktopShell().channels.onPageLog(({ level, args }) => write(level, 'renderer', args))
 }
 
 export function formatDailyLogFileName(prefix: string, date: Date): string {
@@ -38,8 +42,6 @@ export const log = {
   info: (...args: unknown[]): void => write('info', 'main', args),
   debug: (...args: unknown[]): void => write('debug', 'main', args),
 }
-
-export const logFromPage = (level: LogLevel, args: readonly unknown[]): void => write(level, 'renderer', args)
 
 function write(level: LogLevel, processType: string, args: readonly unknown[]): void {
   if (!folder || level === 'debug') return

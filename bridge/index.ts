@@ -1,0 +1,13 @@
+import type { PageGlobals } from '../common/ipc/window'
+import { expose, initialData } from '../platform/desktop-shell/bridge'
+import { genericChannelBridge } from './generic-channel-bridge'
+import { pageHelpers, shellToolkitBridge } from './page-helpers'
+
+const globals: PageGlobals = {
+  // The main process puts them there for each page that runs this script.
+  installationSettings: initialData.installationSettings as PageGlobals['installationSettings'],
+  genericChannelBridge,
+  shellToolkitBridge,
+  api: pageHelpers,
+}
+for (const [name, object] of Object.entries(globals)) expose(name, object)

@@ -1,0 +1,14 @@
+import type { PageHelpers, ShellToolkitBridge } from '../common/ipc/window'
+import { filePath, log, openExternal, platformName } from '../platform/desktop-shell/bridge'
+import { genericChannelBridge } from './generic-channel-bridge'
+
+export const shellToolkitBridge: ShellToolkitBridge = {
+  channel: { invoke: genericChannelBridge.invoke, on: genericChannelBridge.on },
+  process: { platform: platformName },
+  log,
+}
+
+export const pageHelpers: PageHelpers = {
+  getFilePath: file => (file instanceof File ? filePath(file) : ''),
+  openExternal,
+}

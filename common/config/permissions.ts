@@ -1,0 +1,49 @@
+import type { PermissionMode } from './permission-modes'
+
+/** A folder outside the workspace that the user opened to the agent. */
+export interface TrustedDirectory {
+  path: string
+  access: 'read' | 'read-write'
+}
+
+/** Whether shell commands run inside a sandbox of the operating system. */
+export interface BashSandboxStatus {
+  status: 'enforced' | 'degraded' | 'unavailable'
+  backend: 'seatbelt' | 'bubblewrap' | 'none'
+  /** The operating system's identifier, such as "linux". */
+  platform: string
+  /** A sentence for the user. */
+  reason: string
+}
+
+export type SecurityAuditAction =
+  | 'tool_hidden'
+  | 'managed_policy_applied'
+  | 'sandbox_bypassed'
+  | 'sandbox_degraded'
+  | 'tool_allowed'
+  | 'tool_modified'
+  | 'tool_blocked'
+  | 'permission_prompted'
+  | 'permission_approved'
+  | 'permission_denied'
+
+/** One entry of a session's security record. */
+export interface SecurityAuditEvent {
+  id: string
+  timestamp: number
+  sessionId: string
+  category: 'permission' | 'visibility' | 'sandbox'
+  action: SecurityAuditAction
+  requestId?: string
+  toolName?: string
+  toolUseId?: string
+  permissionMode?: PermissionMode
+  reason?: string
+  detail?: string
+  metadata?: Record<string, unknown>
+}
+
+/** An entry before it got its id and time. */
+export type SecurityAuditInput = Omit<SecurityAuditEvent, 'id' | 'timestamp'> &
+  Partial<Pick<SecurityAuditEvent, 'id' | 'timestamp'>>

@@ -1,0 +1,134 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
+import { DatabaseRuntime } from '../../store/database-runtime'
+import { parseValidationError, validateAnthropicConnection } from './connection-test'
+import { getDefaultOptions } from './default-options'
+import { getDrellisClaudeJsonPath, resetClaudeConfigCheck } from './program-config-file'
+import { setExecutable, setInterceptorPath, setPathToClaudeCodeExecutable } from './program-settings'
+
+const { query } = vi.hoisted(() => ({ query: vi.fn() }))
+vi.mock('../../../platform/agent-sdk', () => ({ query }))
+
+let folder: string
+let database: DatabaseRuntime
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'korvane-launch-'))
+  vi.stubEnv('KORVANE_CLAUDE_HOME', folder)
+  database = DatabaseRuntime.open(':memory:')
+  configureAppStateStore(new SqliteAppStateStore(database))
+  resetClaudeConfigCheck()
+})
+afterEach(() => {
+  for (const unset of [setPathToClaudeCodeExecutable, setInterceptorPath, setExecutable]) unset(undefined)
+  database.close()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const MINIMAL = '{"hasCompletedOnboarding":true}'
+
+it.each([
+  { before: undefined, after: MINIMAL },
+  { before: `\uFEFF${MINIMAL}`, after: MINIMAL },
+  { before: '  ', after: MINIMAL },
+  { before: '{"torn', after: MINIMAL },
+  { before: '["no", "object"]', after: MINIMAL },
+  { before: '{"theme":"dark"}', after: '{"theme":"dark","hasCompletedOnboarding":true}' },
+  { before: '{ "hasCompletedOnboarding": true }', after: '{ "hasCompletedOnboarding": true }' },
+])("repairs the agent program's configuration: $before", ({ before, after }) => {
+  if (before !== undefined) writeFileSync(getDrellisClaudeJsonPath(), before)
+  writeFileSync(join(folder, '.claude.json.backup'), '{}')
+  writeFileSync(join(folder, '.claude.json.corrupted.1'), '{}')
+  getDefaultOptions()
+  expect(readFileSync(getDrellisClaudeJsonPath(), 'utf8')).toBe(after)
+  expect(readdirSync(folder)).toEqual(['.claude.json'])
+})
+
+describe('the launch options', () => {
+  const noEnvFile = '--env-file=/dev/null'
+
+  it.each([
+    { program: 'agent.MJS', runtime: undefined, options: { executable: 'bun' }, preload: ['--preload', '/hooks.mjs'] },
+    {
+      program: 'agent.mjs',
+      runtime: '/opt/node',
+      options: { executable: '/opt/node' },
+      preload: ['--import', 'file:///hooks.mjs'],
+    },
+  ])('load the interceptor in the way that the runtime $runtime knows', ({ program, runtime, options, preload }) => {
+    const path = join(folder, program)
+    writeFileSync(path, '')
+    setPathToClaudeCodeExecutable(path)
+    setInterceptorPath('/hooks.mjs')
+    setExecutable(runtime)
+    expect(getDefaultOptions()).toMatchObject({
+      pathToClaudeCodeExecutable: path,
+      executableArgs: [noEnvFile, ...preload],
+      ...options,
+    })
+  })
+
+  it('give a native program no runtime, and leave a missing one to the SDK', () => {
+    const path = join(folder, 'agent')
+    writeFileSync(path, '')
+    setPathToClaudeCodeExecutable(path)
+    setInterceptorPath('/hooks.mjs')
+    const { env: _env, ...native } = getDefaultOptions()
+    expect(native).toEqual({ pathToClaudeCodeExecutable: path, executableArgs: [] })
+
+    rmSync(path)
+    const { env: _sameEnv, ...missing } = getDefaultOptions()
+    expect(missing).toEqual({ executableArgs: [noEnvFile] })
+  })
+})
+
+describe('the connection test', () => {
+  const refused = (error: string, text: string) => ({ type: 'assistant', error, error_text: text })
+
+  it.each([
+    { messages: [{ type: 'system' }, { type: 'assistant' }], error: undefined },
+    {
+      messages: [refused('authentication_failed', 'API Error: 403 forbidden')],
+      error: 'Access denied. Check your API key permissions.',
+    },
+    { messages: [refused('rate_limit', '')], error: 'Rate limited or quota exceeded. Try again later.' },
+    {
+      messages: [{ type: 'result', is_error: true, result: 'API Error: 502 Bad Gateway' }],
+      error: 'API temporarily unavailable. Try again in a few seconds.',
+    },
+    { messages: [{ type: 'result', is_error: false, result: '' }], error: 'No answer from the model.' },
+    { messages: [], error: 'No answer from the model.' },
+  ])('answers "$error" for $messages', async ({ messages, error }) => {
+    query.mockImplementation(async function* () {
+      yield* messages
+    })
+    const result = await validateAnthropicConnection({ model: 'm', apiKey: 'key', baseUrl: 'http://gate' })
+    expect(result).toEqual(error ? { success: false, error } : { success: true })
+    const { options } = query.mock.lastCall?.[0] ?? {}
+    expect(options.env).toMatchObject({ ANTHROPIC_API_KEY: 'key', ANTHROPIC_AUTH_TOKEN: 'key' })
+    expect(options.abortController.signal.aborted).toBe(true)
+  })
+
+  it('turns whatever is thrown into a text for the user', async () => {
+    query.mockImplementation(() => {
+      throw new Error('connect ECONNREFUSED 127.0.0.1:1')
+    })
+    expect(await validateAnthropicConnection({ model: 'm' })).toEqual({
+      success: false,
+      error: 'Cannot connect to API server. Check the URL and ensure the server is running.',
+    })
+  })
+})
+
+it.each([
+  ['404 page', 'Endpoint not found. Ensure the server supports the Anthropic Messages API.'],
+  ['404: Model not found', 'Model not found. Check the connection configuration.'],
+  ['404: no such model', '404: no such model'],
+  ['x'.repeat(300), 'x'.repeat(200)],
+])('explains %s', (message, text) => {
+  expect(parseValidationError(message)).toBe(text)
+})

@@ -1,0 +1,21 @@
+import { parse } from 'yaml'
+import { isRecord } from '../store/stored-values'
+import { stripBom } from './json-text'
+
+export interface FrontMatterText {
+  /** The fields between the "---" lines; none when the text doesn't begin with such a line. */
+  frontMatter: Record<string, unknown>
+  body: string
+}
+
+const FRONT_MATTER = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
+
+/** Splits a Markdown file into its YAML fields and its body. Fails when the fields cannot be read. */
+export function splitFrontMatter(text: string): FrontMatterText {
+  const plainText = stripBom(text)
+  const block = FRONT_MATTER.exec(plainText)
+  if (!block) return { frontMatter: {}, body: plainText }
+  const frontMatter: unknown = parse(block[1] ?? '', { logLevel: 'error' }) ?? {}
+  if (!isRecord(frontMatter)) throw new Error('The front matter must consist of named fields')
+  return { frontMatter, body: plainText.slice(block[0].length) }
+}

@@ -1,0 +1,69 @@
+import type { StoredSession } from '../../../common/sessions/session-types'
+import { debug } from '../../shell/logging/debug-logger'
+import { log } from '../../shell/logging/product-log'
+import { getSessionStateStore, type MessageProviderAnchor } from './session-state-store'
+
+const DEBOUNCE_MS = 500
+
+interface PendingWrite {
+  session: StoredSession
+  anchors: readonly MessageProviderAnchor[]
+  timer?: NodeJS.Timeout
+}
+
+/** Turns the many changes of a session during a turn into one write of its newest state for each quiet period. */
+export class SessionPersistenceQueue {
+  private readonly pending = new Map<string, PendingWrite>()
+
+  constructor(private readonly debounceMs = DEBOUNCE_MS) {}
+
+  enqueue(session: StoredSession, anchors: readonly MessageProviderAnchor[] = []): void {
+    const earlier = this.pending.get(session.id)
+    clearTimeout(earlier?.timer)
+    const timer = setTimeout(() => this.writeInBackground(session.id), this.debounceMs)
+    this.pending.set(session.id, { session, anchors: [...(earlier?.anchors ?? []), ...anchors], timer })
+  }
+
+  /** Writes what is pending of the session, and fails when that fails. */
+  async flush(sessionId: string): Promise<void> {
+    this.write(sessionId)
+  }
+
+  /** Every session gets its try; the first failure is reported afterwards. */
+  async flushAll(): Promise<void> {
+    const results = await Promise.allSettled([...this.pending.keys()].map(sessionId => this.flush(sessionId)))
+    const failed = results.find(result => result.status === 'rejected')
+    if (failed) throw failed.reason
+  }
+
+  /** Drops what is pending of the session. */
+  cancel(sessionId: string): void {
+    clearTimeout(this.pending.get(sessionId)?.timer)
+    this.pending.delete(sessionId)
+  }
+
+  private writeInBackground(sessionId: string): void {
+    try {
+      this.write(sessionId)
+    } catch {
+      // Logged where it happened; the next change or flush of the session writes it.
+    }
+  }
+
+  /** A write that fails stays pending, without a timer, so that neither the messages nor their anchors are lost. */
+  private write(sessionId: string): void {
+    const entry = this.pending.get(sessionId)
+    if (!entry) return
+    clearTimeout(entry.timer)
+    try {
+      getSessionStateStore().persistSession(entry.session, entry.anchors)
+    } catch (error) {
+      log.error(`[PersistenceQueue] Failed to persist session ${sessionId}:`, error)
+      throw error
+    }
+    this.pending.delete(sessionId)
+    debug(`[PersistenceQueue] Persisted session ${sessionId} in SQLite`)
+  }
+}
+
+export const sessionPersistenceQueue = new SessionPersistenceQueue()

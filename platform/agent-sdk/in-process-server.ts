@@ -1,0 +1,105 @@
+import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import {
+  CallToolRequestSchema,
+  type CallToolResult,
+  ListToolsRequestSchema,
+  type Tool,
+  type ToolAnnotations,
+} from '@modelcontextprotocol/sdk/types.js'
+import { z } from 'zod'
+import type { InProcessServerConfig, ToolDescription } from './types'
+
+export interface ToolCallContext {
+  /** Aborted when nobody waits for the result any more. */
+  signal: AbortSignal
+}
+
+type Arguments<Schema> = Schema extends z.ZodObject
+  ? z.output<Schema>
+  : Schema extends z.ZodRawShape
+    ? z.output<z.ZodObject<Schema>>
+    : never
+
+export interface ToolDefinition {
+  name: string
+  description: string
+  schema: z.ZodObject
+  annotations?: ToolAnnotations
+  handler: (input: Record<string, unknown>, context: ToolCallContext) => Promise<CallToolResult> | CallToolResult
+}
+
+/**
+ * A tool that runs in this process. Fields drop arguments they don't name;
+ * a whole schema decides that itself.
+ */
+export function tool<Schema extends z.ZodRawShape | z.ZodObject>(
+  name: string,
+  description: string,
+  schema: Schema,
+  handler: (input: Arguments<Schema>, context: ToolCallContext) => Promise<CallToolResult> | CallToolResult,
+  options: { annotations?: ToolAnnotations } = {},
+): ToolDefinition {
+  return {
+    name,
+    description,
+    schema: schema instanceof z.ZodObject ? schema : z.object(schema as z.ZodRawShape),
+    annotations: options.annotations,
+    // The server calls the handler with what the schema gave, and with nothing else.
+    handler: handler as ToolDefinition['handler'],
+  }
+}
+
+/** Tools under one name. Queries call them directly, MCP clients over a transport. */
+export class ToolServer extends Server {
+  readonly tools: readonly ToolDescription[]
+  private readonly definitions: Map<string, ToolDefinition>
+
+  constructor(info: { name: string; version: string }, tools: readonly ToolDefinition[]) {
+    super(info, { capabilities: { tools: {} } })
+    this.definitions = new Map(tools.map(definition => [definition.name, definition]))
+    this.tools = [...this.definitions.values()].map(({ name, description, schema, annotations }) => ({
+      name,
+      description,
+      inputSchema: argumentSchema(schema),
+      annotations,
+    }))
+    this.setRequestHandler(ListToolsRequestSchema, () => ({ tools: this.tools as Tool[] }))
+    this.setRequestHandler(CallToolRequestSchema, ({ params }, { signal }) =>
+      this.callTool(params.name, params.arguments ?? {}, signal),
+    )
+  }
+
+  /** Never fails: whatever goes wrong is the text of a failed result. */
+  async callTool(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<CallToolResult> {
+    const definition = this.definitions.get(name)
+    if (!definition) return failure(`Tool ${name} not found`)
+    try {
+      const checked = await definition.schema.safeParseAsync(input)
+      if (!checked.success) {
+        const issues = JSON.stringify(checked.error.issues, null, 2)
+        return failure(`Input validation error: Invalid arguments for tool ${name}: ${issues}`)
+      }
+      return await definition.handler(checked.data, { signal })
+    } catch (error) {
+      return failure(error instanceof Error ? error.message : String(error))
+    }
+  }
+}
+
+/** A tool server for the `mcpServers` of a query. */
+export const createToolServer = (server: {
+  name: string
+  version?: string
+  tools: readonly ToolDefinition[]
+}): InProcessServerConfig => ({
+  type: 'sdk',
+  name: server.name,
+  instance: new ToolServer({ name: server.name, version: server.version ?? '1.0.0' }, server.tools),
+})
+
+const failure = (text: string): CallToolResult => ({ content: [{ type: 'text', text }], isError: true })
+
+function argumentSchema(schema: z.ZodObject): Record<string, unknown> {
+  const { $schema, ...json } = z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' })
+  return json
+}

@@ -1,0 +1,83 @@
+import type { WebSocket } from 'ws'
+import type { ToPage } from '../page-messages'
+import { encode } from '../wire'
+
+interface Unsent {
+  message: string | Uint8Array
+  /** The request that this answers. */
+  id?: number
+}
+
+/** More than that is only held back for a page that no longer lives. */
+const MOST_UNSENT = 10_000
+
+/** The main process's end of one page's connection. What can't be sent now waits for the page's next connection. */
+export class PageLink {
+  private socket: WebSocket | undefined
+  private documentId = ''
+  private readonly running = new Set<number>()
+  private unsent: Unsent[] = []
+
+  /** A new connection, of the same document or of the one that took its place. */
+  connect(socket: WebSocket, documentId: string, waiting: readonly number[]): void {
+    this.socket?.terminate()
+    this.socket = socket
+    socket.once('close', () => {
+      if (this.socket === socket) this.socket = undefined
+    })
+    const isNew = documentId !== this.documentId
+    this.documentId = documentId
+    if (isNew) {
+      this.running.clear()
+      this.unsent = this.unsent.filter(({ id }) => id === undefined)
+    }
+    const held = this.unsent
+    this.unsent = []
+    for (const { message } of held) socket.send(message)
+    const answered = new Set(held.map(({ id }) => id))
+    for (const id of waiting) {
+      // The request or its answer was lost with the old connection. Doing it again could do it twice.
+      if (!this.running.has(id) && !answered.has(id)) {
+        this.send({ type: 'failure', id, message: '与主程序的连接中断，请重试。' })
+      }
+    }
+  }
+
+  push(channel: string, args: unknown[]): void {
+    this.send({ type: 'push', channel, args })
+  }
+
+  /** Sends the outcome of a request, unless another document has taken the page meanwhile. */
+  async answer(id: number, outcome: Promise<unknown>): Promise<void> {
+    const { documentId } = this
+    this.running.add(id)
+    const reply = await outcome.then<ToPage, ToPage>(
+      value => ({ type: 'answer', id, value }),
+      error => ({ type: 'failure', id, message: messageOf(error) }),
+    )
+    if (documentId !== this.documentId) return
+    this.running.delete(id)
+    try {
+      this.send(reply)
+    } catch (error) {
+      this.send({ type: 'failure', id, message: messageOf(error) })
+    }
+  }
+
+  close(): void {
+    this.socket?.terminate()
+    this.unsent = []
+  }
+
+  private send(message: ToPage): void {
+    const encoded = encode(message)
+    if (this.socket?.readyState === this.socket?.OPEN && this.socket) {
+      this.socket.send(encoded)
+      return
+    }
+    this.unsent.push({ message: encoded, id: message.type === 'push' ? undefined : message.id })
+    if (this.unsent.length > MOST_UNSENT) this.unsent.shift()
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

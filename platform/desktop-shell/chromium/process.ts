@@ -1,0 +1,143 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, readlink, writeFile } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { DevToolsPipe } from './devtools-pipe'
+
+export interface ChromiumOptions {
+  /** The folder of cookies, local storage and caches. One process at a time uses it. */
+  profile: string
+  headless: boolean
+  args?: readonly string[]
+  executable?: string
+}
+
+export interface ChromiumEnd {
+  exitCode: number | null
+  /** The last lines that Chromium wrote, to say why it ended. */
+  lastLines: readonly string[]
+}
+
+export interface Chromium {
+  readonly devtools: DevToolsPipe
+  readonly ended: Promise<ChromiumEnd>
+  /** Each line of Chromium's error output. */
+  onLine(listener: (line: string) => void): void
+  /** Opens one more app window in this process. */
+  openAppWindow(url: string): void
+  /** Lets Chromium write what it holds, then ends it. */
+  close(): Promise<void>
+}
+
+const PROGRAMS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: [
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  ],
+  win32: ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap(name =>
+    ['Chromium', 'Google\\Chrome'].map(program => `${process.env[name]}\\${program}\\Application\\chrome.exe`),
+  ),
+}
+const LINUX_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-quic',
+  '--disable-sync',
+  '--disable-features=Translate',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+]
+
+const CLOSING_MS = 5_000
+
+export function findChromium(platform = process.platform): string {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const places = PROGRAMS[platform] ?? LINUX_NAMES.flatMap(name => folders.map(folder => join(folder, name)))
+  const found = places.find(place => existsSync(place))
+  if (!found) throw new Error('找不到 Chromium。请安装 Chromium（Debian：apt install chromium）后重新启动。')
+  return found
+}
+
+/** Starts a Chromium of its own, driven over the DevTools pipe. It ends when this process ends, however that happens. */
+export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
+  const { profile, headless, args = [], executable = findChromium() } = options
+  await prepareProfile(profile)
+  const common = [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [])]
+  const mode = headless ? ['--headless=new', '--disable-gpu'] : []
+  const child = spawn(executable, [...common, ...QUIET, ...mode, '--remote-debugging-pipe', ...args], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // A group of its own: Ctrl+C in the terminal goes to us, and we close Chromium in good order.
+    detached: process.platform !== 'win32',
+  })
+  const [, , errors, output, input] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
+  const lines = createInterface({ input: errors })
+  const ended = endOf(child, lines)
+  const devtools = new DevToolsPipe(output, input)
+
+  return {
+    devtools,
+    ended,
+    onLine: listener => void lines.on('line', listener),
+    openAppWindow(url) {
+      // The new process only hands the address over to the running one, then ends.
+      const messenger = spawn(executable, [...common, `--app=${url}`], { stdio: 'ignore' })
+      messenger.on('error', () => child.kill())
+    },
+    async close() {
+      devtools.close()
+      const late = setTimeout(() => child.kill('SIGKILL'), CLOSING_MS)
+      await ended
+      clearTimeout(late)
+    },
+  }
+}
+
+function endOf(child: ChildProcess, lines: ReturnType<typeof createInterface>): Promise<ChromiumEnd> {
+  const lastLines: string[] = []
+  lines.on('line', line => {
+    lastLines.push(line)
+    if (lastLines.length > 5) lastLines.shift()
+  })
+  return new Promise(resolve => {
+    child.once('error', error => resolve({ exitCode: null, lastLines: [error.message] }))
+    child.once('exit', exitCode => resolve({ exitCode, lastLines }))
+  })
+}
+
+async function prepareProfile(profile: string): Promise<void> {
+  if (!existsSync(profile)) {
+    await mkdir(join(profile, 'Default'), { recursive: true, mode: 0o700 })
+    // The program's own pages need no offer to keep passwords and addresses.
+    const preferences = {
+      credentials_enable_service: false,
+      profile: { password_manager_enabled: false },
+      autofill: { profile_enabled: false, credit_card_enabled: false },
+    }
+    await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences))
+    return
+  }
+  // A Chromium whose program was killed still needs a moment to end. One started meanwhile would only hand its
+  // window over to the dying one.
+  for (let waited = 0; waited < CLOSING_MS && (await isInUse(profile)); waited += 20) await sleep(20)
+}
+
+/** On Linux and macOS the lock is a link that names host and process. */
+async function isInUse(profile: string): Promise<boolean> {
+  const owner = await readlink(join(profile, 'SingletonLock')).catch(() => '')
+  const pid = Number(owner.slice(owner.lastIndexOf('-') + 1))
+  if (!pid) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}

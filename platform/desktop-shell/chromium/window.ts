@@ -1,0 +1,154 @@
+import { createShellEvent, mayProceed } from '../shell-event'
+import type { Preventable, ShellPage, ShellView, ShellWindow, Size, WindowOptions } from '../types'
+import { type Bounds, changeBounds, readBounds } from './bounds'
+import type { Target } from './browser'
+import { ChromiumPage, type PageSurroundings } from './page'
+import { ChromiumView } from './view'
+
+/**
+ * One app window of Chromium. It always has the system's frame, and it can't be truly hidden: hiding minimises it.
+ * Headless there is nothing to hide, and a minimised window would stop drawing.
+ */
+export class ChromiumWindow implements ShellWindow {
+  readonly page: ChromiumPage
+  private readonly readyToShow = createShellEvent()
+  private readonly closing = createShellEvent<Preventable>()
+  private readonly closed = createShellEvent()
+  private readonly resized = createShellEvent()
+  private readonly maximized = createShellEvent()
+  private readonly unmaximized = createShellEvent()
+  private readonly views = new Set<ShellView>()
+  private state: Bounds['windowState'] = 'normal'
+  private content: Size
+  private visible: boolean
+
+  readonly onReadyToShow = this.readyToShow.event
+  readonly onClose = this.closing.event
+  readonly onClosed = this.closed.event
+  readonly onResize = this.resized.event
+  readonly onMaximize = this.maximized.event
+  readonly onUnmaximize = this.unmaximized.event
+
+  constructor(
+    readonly id: number,
+    options: WindowOptions,
+    private readonly headless: boolean,
+    target: Promise<Target>,
+    surroundings: Omit<PageSurroundings, 'askClose'>,
+  ) {
+    this.content = windowSize(options)
+    this.visible = options.show ?? true
+    const askClose = () => mayProceed(this.closing)
+    this.page = new ChromiumPage(id, options.page ?? {}, target, { ...surroundings, askClose })
+    this.page.onDestroyed(() => this.closed.fire())
+    const stopWaiting = this.page.onLoadFinished(() => {
+      stopWaiting()
+      this.readyToShow.fire()
+      if (!this.visible) this.hide()
+    })
+    // Any failure from here on means that the window is gone, which the page reports.
+    target
+      .then(async ({ session }) => {
+        session.on('Page.frameResized', () => this.measure().catch(() => {}))
+        await this.takeSize(this.content, options.sizeCountsContent ?? false)
+      })
+      .catch(() => {})
+  }
+
+  show(): void {
+    this.visible = true
+    this.restoreMinimized().catch(() => {})
+    this.focus()
+  }
+
+  hide(): void {
+    this.visible = false
+    if (!this.headless) this.minimize()
+  }
+
+  focus(): void {
+    this.page.background('Page.bringToFront')
+  }
+
+  close(): void {
+    if (!this.isDestroyed() && mayProceed(this.closing)) this.destroy()
+  }
+
+  destroy(): void {
+    this.page.close()
+  }
+
+  minimize(): void {
+    this.changeState('minimized')
+  }
+
+  restore(): void {
+    this.changeState('normal')
+  }
+
+  maximize(): void {
+    this.changeState('maximized')
+  }
+
+  unmaximize(): void {
+    if (this.isMaximized()) this.changeState('normal')
+  }
+
+  isVisible = (): boolean => this.visible && !this.isDestroyed()
+  isMinimized = (): boolean => this.state === 'minimized'
+  isMaximized = (): boolean => this.state === 'maximized'
+  isDestroyed = (): boolean => this.page.isDestroyed()
+  contentSize = (): Size => ({ ...this.content })
+
+  addView(view: ShellView): void {
+    this.views.add(view)
+    if (view instanceof ChromiumView) view.show(this.page)
+  }
+
+  removeView(view: ShellView): void {
+    if (this.views.delete(view) && view instanceof ChromiumView) view.hide()
+  }
+
+  holds(page: ShellPage): boolean {
+    return page === this.page || [...this.views].some(view => view.page === page)
+  }
+
+  private changeState(windowState: Bounds['windowState']): void {
+    changeBounds(this.page, { windowState })
+      .then(() => this.measure())
+      .catch(() => {})
+  }
+
+  /** Asks first: nobody reports that the user minimised a window. */
+  private async restoreMinimized(): Promise<void> {
+    const { windowState } = await readBounds(this.page)
+    if (windowState === 'minimized') this.restore()
+  }
+
+  private async takeSize(size: Size, countsContent: boolean): Promise<void> {
+    const { width, height } = await readBounds(this.page)
+    const counted = countsContent ? await this.readContentSize() : { width, height }
+    const wanted = { width: size.width + width - counted.width, height: size.height + height - counted.height }
+    if (wanted.width !== width || wanted.height !== height) await changeBounds(this.page, wanted)
+    this.content = await this.readContentSize()
+  }
+
+  private async readContentSize(): Promise<Size> {
+    const { cssVisualViewport: viewport } = await this.page.command<{
+      cssVisualViewport: { clientWidth: number; clientHeight: number }
+    }>('Page.getLayoutMetrics')
+    return { width: viewport.clientWidth, height: viewport.clientHeight }
+  }
+
+  private async measure(): Promise<void> {
+    const [size, { windowState }] = await Promise.all([this.readContentSize(), readBounds(this.page)])
+    const before = { size: this.content, isMaximized: this.isMaximized() }
+    this.content = size
+    this.state = windowState
+    if (size.width !== before.size.width || size.height !== before.size.height) this.resized.fire()
+    if (this.isMaximized() && !before.isMaximized) this.maximized.fire()
+    if (!this.isMaximized() && before.isMaximized) this.unmaximized.fire()
+  }
+}
+
+export const windowSize = ({ width = 800, height = 600 }: Partial<Size>): Size => ({ width, height })

@@ -1,0 +1,131 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { createInMemoryShell } from './in-memory'
+import { createUpdater, isNewerVersion } from './updater'
+
+const userData = mkdtempSync(join(tmpdir(), 'korvane-updater-'))
+const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+const key = publicKey.export({ type: 'spki', format: 'pem' }).toString()
+const installer = Buffer.alloc(300_000, 'installer')
+
+let feed: unknown
+let served = installer
+let downloads = 0
+const server = createServer((request, response) => {
+  if (request.url === '/feed') {
+    if (feed === undefined) response.writeHead(204).end()
+    else response.end(JSON.stringify(feed))
+    return
+  }
+  downloads += 1
+  response.end(served)
+})
+const address = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+function release(version: string, signedText?: (release: string) => string) {
+  const sha512 = createHash('sha512').update(installer).digest('hex')
+  const installers = { here: { url: `${address()}/setup.run`, size: installer.length, sha512 } }
+  const text = JSON.stringify({ version, releaseNotes: 'new', installers })
+  return {
+    release: text,
+    signature: sign(null, Buffer.from(signedText?.(text) ?? text), privateKey).toString('base64'),
+  }
+}
+
+/** An updater and what became of it: its events in order, and the installers it started. */
+function start(settings: { feed?: string } = { feed: `${address()}/feed` }) {
+  const { app } = createInMemoryShell({ userData })
+  const events: string[] = []
+  const started: { file: string; args: readonly string[] }[] = []
+  const updater = createUpdater({
+    app,
+    publicKey: key,
+    system: 'here',
+    startInstaller: (file, args) => started.push({ file, args }),
+    ...settings,
+  })
+  updater.installOnQuit = false
+  updater.onChecking(() => events.push('checking'))
+  updater.onAvailable(({ version }) => events.push(`available ${version}`))
+  updater.onNotAvailable(({ version }) => events.push(`not available ${version}`))
+  const outcome = new Promise<string>(resolve => {
+    updater.onError(error => resolve(error.message))
+    updater.onDownloaded(({ version }) => resolve(`downloaded ${version}`))
+  })
+  return { app, updater, events, started, outcome }
+}
+
+beforeAll(() => new Promise<void>(resolve => void server.listen(0, '127.0.0.1', resolve)))
+beforeEach(() => {
+  served = installer
+  downloads = 0
+})
+afterAll(() => {
+  server.close()
+  rmSync(userData, { recursive: true })
+})
+
+describe('updater', () => {
+  it('downloads a signed release once and installs it when the program has quit', async () => {
+    feed = release('1.2.0')
+    const first = start()
+    await first.updater.check()
+    expect(await first.outcome).toBe('downloaded 1.2.0')
+    expect(first.events).toEqual(['checking', 'available 1.2.0'])
+
+    const { app, updater, started, outcome } = start()
+    await updater.check()
+    await outcome
+    expect(downloads).toBe(1)
+    app.onBeforeQuit(quitting => {
+      quitting.prevent()
+      expect(started).toEqual([])
+      app.exit(0)
+    })
+    updater.quitAndInstall({ silent: false, restart: true })
+    await app.ended
+    expect(started).toEqual([{ file: expect.any(String), args: [`--wait-for=${process.pid}`, '--restart'] }])
+    expect(installer.equals(readFileSync(started[0]?.file ?? ''))).toBe(true)
+  })
+
+  it.each([
+    ['a release signed for another text', () => release('1.3.0', text => text.replace('1.3.0', '1.1.0')), '签名无效'],
+    ['an installer with one changed byte', () => release('1.3.0'), '与签名不符'],
+  ])('refuses %s', async (_, answer, message) => {
+    feed = answer()
+    served = Buffer.from(installer)
+    served[7] = 0
+    const { app, updater, started, outcome } = start()
+    await updater.check()
+    expect(await outcome).toContain(message)
+    updater.installOnQuit = true
+    app.quit()
+    await app.ended
+    expect(started).toEqual([])
+  })
+
+  it('says "up to date" only after a feed said so', async () => {
+    const withoutFeed = start({})
+    await withoutFeed.updater.check()
+    expect(await withoutFeed.outcome).toContain('没有设置更新地址')
+    expect(withoutFeed.events).toEqual(['checking'])
+
+    for (const answer of [undefined, release('1.0.0')]) {
+      feed = answer
+      const { updater, events } = start()
+      await updater.check()
+      expect(events).toEqual(['checking', 'not available 1.0.0'])
+    }
+  })
+
+  it('compares versions by number', () => {
+    expect(isNewerVersion('1.10.0', '1.9.9')).toBe(true)
+    expect(isNewerVersion('1.0.0', '1.0.0')).toBe(false)
+    expect(isNewerVersion('1.9.9', '2.0.0')).toBe(false)
+  })
+})
