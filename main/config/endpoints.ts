@@ -21,6 +21,12 @@ export const TOKEN_URL = address('KORVANE_TOKEN_URL', `${CLOUD_API_URL}/oauth2/t
 /** KORVANE_DATA_SERVICE_URL: the maker's data service, an MCP server. */
 export const DATA_SERVICE_URL = address('KORVANE_DATA_SERVICE_URL', `${CLOUD_API_URL}/mcp`)
 
+/** KORVANE_PIP_INDEX_URL: where pip installs from. Empty: the index that pip itself is set up with. */
+export const pipIndexUrl = (): string => address('KORVANE_PIP_INDEX_URL', '')
+
+/** KORVANE_NPM_REGISTRY: where npm installs from. Empty: the registry that npm itself is set up with. */
+export const npmRegistryUrl = (): string => address('KORVANE_NPM_REGISTRY', '')
+
 const PARTNER_ICONS = ['finance', 'ecommerce', 'catering', 'service', 'education']
 const APP_ICONS = ['blue', 'dark', 'gradient', 'productivity']
 

@@ -236,28 +236,26 @@ describe('a query', () => {
     expect(heard.environment).toBe('preloaded')
   })
 
-  it('never holds the event loop for long while thousands of messages wait', async () => {
+  it('lets the event loop go on while a reader works off thousands of waiting messages', async () => {
     const running = start([{ deltas: 10_000 }])
-    let turns = 0
-    let counting = true
-    const count = () => {
-      turns++
-      if (counting) setImmediate(count)
+    await running.next()
+    await vi.waitFor(() => expect(running.mcpStatus()).rejects.toThrow('has ended'))
+    let longest = 0
+    let last = performance.now()
+    const look = () => {
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
     }
-    count()
-    const sizes: number[] = []
-    let since = turns
-    let size = 0
+    const timer = setInterval(look, 1)
+    let count = 1
     for await (const _ of running) {
-      if (turns !== since) {
-        sizes.push(size)
-        size = 0
-        since = turns
-      }
-      size++
+      count++
+      // What a reader does with a message.
+      for (const start = performance.now(); performance.now() - start < 0.02; );
     }
-    counting = false
-    expect(sizes.reduce((sum, next) => sum + next, size)).toBe(10_001)
-    expect(Math.max(...sizes)).toBeLessThan(5_000)
+    clearInterval(timer)
+    look()
+    expect(count).toBe(10_001)
+    expect(longest).toBeLessThan(100)
   })
 })

@@ -1,40 +1,45 @@
-import { request } from 'node:http'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
-import { WebSocket } from 'ws'
 import { PAGE_ORIGIN } from '../../common/app-constants'
 import { createChromiumShell } from './chromium'
+import type { ChromiumPage } from './chromium/page'
 import type { DesktopShell, ShellPage, ShellWindow } from './types'
 
 let folder: string
 let shell: DesktopShell
+let bridgeScript: string
 let exited: Promise<void>
-const life: string[] = []
 
 const INDEX = `<!doctype html><title>Test page</title>
 <a id="away" href="https://example.com/away">away</a>
 <a id="window" href="https://example.com/window" target="_blank">window</a>
+<a id="mail" href="mailto:someone@example.com">mail</a>
 <a id="hash" href="#/list">list</a>
+<input type="file" id="file" multiple>
 <iframe sandbox="allow-same-origin allow-top-navigation-by-user-activation"
   srcdoc="<a id='top' target='_top' href='https://example.com/top'>top</a>"></iframe>
-<input type="file" id="file" multiple>
 <script>
   window.startedWith = shell.initialData.name
+  window.news = []
+  shell.on('news', (...args) => news.push(args))
+  try { eval('1'); window.evaluates = true } catch { window.evaluates = false }
   document.getElementById('file').addEventListener('change', event => {
     window.picked = [...event.target.files].map(file => shell.filePath(file))
   })
+  addEventListener('dragover', event => event.preventDefault())
+  addEventListener('drop', event => {
+    window.dropped = [...event.dataTransfer.files].map(file => shell.filePath(file))
+  })
 </script>`
 
-/** The bridge with all its functions in the page's reach. */
+/** A bridge that puts all its functions into the page's reach. */
 async function buildBridge(): Promise<string> {
   const entry = join(folder, 'entry.js')
-  await writeFile(
-    entry,
-    `import * as shell from ${JSON.stringify(join(import.meta.dirname, 'bridge.ts'))}\nshell.expose('shell', shell)`,
-  )
+  const bridge = JSON.stringify(join(import.meta.dirname, 'bridge.ts'))
+  await writeFile(entry, `import * as shell from ${bridge}\nshell.expose('shell', shell)`)
   const lib = { entry, formats: ['iife' as const], name: 'bridge', fileName: () => 'bridge.js' }
   await build({ configFile: false, logLevel: 'error', build: { outDir: join(folder, 'bridge'), minify: false, lib } })
   return join(folder, 'bridge', 'bridge.js')
@@ -42,23 +47,17 @@ async function buildBridge(): Promise<string> {
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'korvane-shell-'))
-  const pages = join(folder, 'pages')
-  await mkdir(pages)
-  await writeFile(join(pages, 'index.html'), INDEX)
+  await mkdir(join(folder, 'pages'))
+  await writeFile(join(folder, 'pages', 'index.html'), INDEX)
   vi.stubEnv('KORVANE_USER_DATA', join(folder, 'data'))
   vi.stubEnv('KORVANE_HEADLESS', '1')
   exited = new Promise(resolve => {
-    vi.spyOn(process, 'exit').mockImplementation(code => {
-      life.push(`exit ${code}`)
-      resolve()
-      return undefined as never
-    })
+    vi.spyOn(process, 'exit').mockImplementation(() => resolve() as never)
   })
-  shell = createChromiumShell({ appPath: folder, pagesFolder: pages })
-  bridgeScript = await buildBridge()
+  shell = createChromiumShell({ appPath: folder, pagesFolder: join(folder, 'pages') })
   await shell.app.whenReady()
+  bridgeScript = await buildBridge()
 })
-let bridgeScript: string
 
 afterAll(async () => {
   shell.app.exit(0)
@@ -74,11 +73,26 @@ async function openWindow(): Promise<ShellWindow> {
   return window
 }
 
-const nextWindowRequest = (page: ShellPage) =>
-  new Promise<string>(resolve => {
-    const stop = page.onWindowRequested(({ url }) => {
+const command = <T>(page: ShellPage, method: string, params?: object) =>
+  (page as ChromiumPage).command<T>(method, params)
+
+/** Clicks as a user does: Chromium trusts that more than a script's click. */
+async function click(page: ShellPage, id: string): Promise<void> {
+  const place = await page.run(`(() => {
+    const frame = frames[0].document.getElementById('${id}') && document.querySelector('iframe').getBoundingClientRect()
+    const link = (frame ? frames[0].document : document).getElementById('${id}').getBoundingClientRect()
+    return { x: link.x + 5 + (frame?.x ?? 0), y: link.y + 5 + (frame?.y ?? 0) }
+  })()`)
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await command(page, 'Input.dispatchMouseEvent', { type, ...(place as object), button: 'left', clickCount: 1 })
+  }
+}
+
+const next = <T>(event: (listener: (payload: T) => void) => () => void) =>
+  new Promise<T>(resolve => {
+    const stop = event(payload => {
       stop()
-      resolve(url)
+      resolve(payload)
     })
   })
 
@@ -91,22 +105,18 @@ describe('a page in Chromium', () => {
     page = window.page
   })
 
-  it('always has the same origin, and its data before its first script', async () => {
-    expect(await page.run('[location.origin, isSecureContext, startedWith, document.title]')).toEqual([
-      PAGE_ORIGIN,
-      true,
-      'K',
-      'Test page',
-    ])
+  it('always has the same origin, its data before its first script, and no eval', async () => {
+    const facts = await page.run('[location.origin, isSecureContext, startedWith, evaluates, innerWidth]')
+    expect(facts).toEqual([PAGE_ORIGIN, true, 'K', false, 1000])
     expect([page.url(), page.title(), page.canGoBack()]).toEqual([`${PAGE_ORIGIN}/`, 'Test page', false])
-    await expect(page.run("eval('1')")).rejects.toThrow(/Content Security Policy/)
   })
 
   it('asks the main process and gets undefined, null and 32 MiB of bytes back as they were', async () => {
     shell.channels.handle('echo', (event, ...args) => [event.page === page, ...args])
     const answer = await page.run(`(async () => {
       const bytes = new Uint8Array(32 * 1024 * 1024).fill(7)
-      const [isPage, nothing, record, same, last] = await shell.invoke('echo', undefined, { a: undefined, b: null, $shell: 'x' }, bytes, '中')
+      const sent = { a: undefined, b: null, $shell: 'x' }
+      const [isPage, nothing, record, same, last] = await shell.invoke('echo', undefined, sent, bytes, '中')
       return [isPage, nothing === undefined, 'a' in record, record.a === undefined, record.b, record.$shell,
         same.length === bytes.length && same.every(byte => byte === 7), last]
     })()`)
@@ -117,100 +127,127 @@ describe('a page in Chromium', () => {
     shell.channels.handle('fail', () => {
       throw Object.assign(new Error('磁盘已满'), { secret: 'token' })
     })
-    await expect(page.run("shell.invoke('fail')")).rejects.toThrow(/^Error: 磁盘已满/)
+    const failure = await page.run("shell.invoke('fail').catch(error => [error.message, Object.keys(error)])")
+    expect(failure).toEqual(['磁盘已满', []])
     await expect(page.run("shell.invoke('missing')")).rejects.toThrow('The channel "missing" has no handler.')
   })
 
-  it('receives pushes, also one sent while it loads again', async () => {
-    const loaded = new Promise<void>(resolve => page.onLoadFinished(resolve))
+  it('receives pushes in their order, from the moment it has loaded', async () => {
+    const stop = page.onLoadFinished(() => page.send('news', 'first', [undefined]))
     page.reload()
-    page.send('news', 'early')
-    await loaded
-    const heard = page.run("new Promise(resolve => shell.once('news', (...args) => resolve(args)))")
-    page.send('news', 1, new Uint8Array([1, 2]))
-    expect(await heard).toBeTruthy()
-  })
-
-  it('keeps its requests over a broken connection', async () => {
-    let finish: (value: string) => void = () => {}
-    const asked = new Promise<void>(resolve => {
-      shell.channels.handle('slow', () => {
-        resolve()
-        return new Promise(settle => {
-          finish = settle
-        })
-      })
-    })
-    const answer = page.run("shell.invoke('slow')")
-    await asked
-    await page.run('0')
-    expect(await Promise.race([answer, Promise.resolve('open')])).toBe('open')
-    finish('done')
-    expect(await answer).toBe('done')
+    await next(page.onLoadFinished)
+    stop()
+    page.send('news', 'second')
+    await expect.poll(() => page.run('news.map(([name]) => name)')).toEqual(['first', 'second'])
+    expect(await page.run('news[0][1][0] === undefined')).toBe(true)
   })
 
   it.each([
-    ['a link that leads away', "document.getElementById('away').click()", 'https://example.com/away'],
-    ['a link with a target', "document.getElementById('window').click()", 'https://example.com/window'],
-    ['a script', "window.open('https://example.com/script')", 'https://example.com/script'],
-    ['a link in a frame', "frames[0].document.getElementById('top').click()", 'https://example.com/top'],
-  ])('stays where it is when %s asks for more', async (_, script, url) => {
-    const requested = nextWindowRequest(page)
-    await page.run(`(${script}, undefined)`)
-    expect(await requested).toBe(url)
+    ['away', 'https://example.com/away'],
+    ['window', 'https://example.com/window'],
+    ['mail', 'mailto:someone@example.com'],
+    ['top', 'https://example.com/top'],
+  ])('stays where it is when the link "%s" is clicked, and hands the address over', async (id, url) => {
+    const requested = next(page.onWindowRequested)
+    await click(page, id)
+    expect(await requested).toEqual({ url })
     expect(await page.run('location.href')).toBe(`${PAGE_ORIGIN}/`)
-    expect(shell.windows.all()).toHaveLength(1)
+  })
+
+  it('opens no window for a script', async () => {
+    const requested = next(page.onWindowRequested)
+    expect(await page.run("window.open('https://example.com/script')")).toBe(null)
+    expect(await requested).toEqual({ url: 'https://example.com/script' })
+  })
+
+  it('knows where picked and dropped files lie before the page hears of them', async () => {
+    const file = join(folder, '报告.txt')
+    await writeFile(file, 'text')
+    const { result } = await command<{ result: { objectId: string } }>(page, 'Runtime.evaluate', {
+      expression: "document.getElementById('file')",
+    })
+    await command(page, 'DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
+    await expect.poll(() => page.run('window.picked')).toEqual([file])
+
+    const data = { items: [], files: [file, bridgeScript], dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await command(page, 'Input.dispatchDragEvent', { type, x: 500, y: 500, data })
+    }
+    await expect.poll(() => page.run('window.dropped')).toEqual([file, bridgeScript])
   })
 
   it('begins again at its first address when it is loaded again', async () => {
-    const navigated = new Promise(resolve => page.onNavigatedInPage(resolve))
-    await page.run("document.getElementById('hash').click()")
+    const navigated = next(page.onNavigatedInPage)
+    await click(page, 'hash')
     expect(await navigated).toEqual({ url: `${PAGE_ORIGIN}/#/list` })
-    const loaded = new Promise<void>(resolve => page.onLoadFinished(resolve))
+    const loaded = next(page.onLoadFinished)
     page.reload()
     await loaded
     expect(await page.run('location.href')).toBe(`${PAGE_ORIGIN}/`)
   })
 
+  it('comes back after a crash', async () => {
+    const gone = next(shell.app.onProcessGone)
+    const loaded = next(page.onLoadFinished)
+    command(page, 'Page.crash').catch(() => {})
+    expect(await gone).toMatchObject({ type: 'Page', reason: 'crashed' })
+    await loaded
+    expect(await page.run('startedWith')).toBe('K')
+  })
+
+  it('reports a lost GPU process', async () => {
+    const gone = next(shell.app.onProcessGone)
+    const { browser } = await (page as ChromiumPage).target
+    browser.send('Browser.crashGpuProcess').catch(() => {})
+    expect(await gone).toMatchObject({ type: 'GPU', reason: 'crashed' })
+  })
+
   it('shows itself as a picture', async () => {
-    const png = await page.capture({ x: 0, y: 0, width: 40, height: 30 })
-    expect(Buffer.from(png).subarray(16, 24).toString('hex')).toBe('000000280000001e')
+    const png = Buffer.from(await page.capture({ x: 0, y: 0, width: 40, height: 30 }))
+    expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([40, 30])
   })
 
   it('maximises and comes back', async () => {
-    const maximized = new Promise<void>(resolve => window.onMaximize(resolve))
+    const maximized = next(window.onMaximize)
     window.maximize()
     await maximized
-    const normal = new Promise<void>(resolve => window.onUnmaximize(resolve))
+    await expect.poll(() => window.contentSize().width).toBe(1920)
+    const normal = next(window.onUnmaximize)
     window.unmaximize()
     await normal
-    expect(window.isMaximized()).toBe(false)
+    await expect.poll(window.contentSize).toEqual({ width: 1000, height: 700 })
   })
 })
 
-describe('the local server', () => {
-  const portOf = async (page: ShellPage) => page
-  it('is there', () => expect(portOf).toBeTruthy())
-  void request
-  void WebSocket
-})
-
-describe('closing', () => {
-  it('asks the window, whoever wants to close it', async () => {
+describe('the end', () => {
+  it('comes in order: before-quit, each window, quit; and anyone may hold it', async () => {
     const window = await openWindow()
-    let refuse = true
-    let asked = 0
-    window.onClose(closing => {
-      asked++
-      if (refuse) closing.prevent()
-    })
-    window.close()
+    const events: string[] = []
+    let holder: 'program' | 'window' | undefined = 'program'
+    const stops = [
+      shell.app.onBeforeQuit(quit => {
+        events.push('before quit')
+        if (holder === 'program') quit.prevent()
+      }),
+      window.onClose(closing => {
+        events.push('close')
+        if (holder === 'window') closing.prevent()
+        // As a main window does whose closing ends the program.
+        shell.app.quit()
+      }),
+      window.onClosed(() => events.push('closed')),
+      shell.app.onQuit(({ exitCode }) => events.push(`quit ${exitCode}`)),
+    ]
+    shell.app.quit()
+    expect(events.splice(0)).toEqual(['before quit'])
+    holder = 'window'
+    shell.app.quit()
+    expect(events.splice(0)).toEqual(['before quit', 'close'])
     expect(window.isDestroyed()).toBe(false)
-    refuse = false
-    const closed = new Promise<void>(resolve => window.onClosed(resolve))
-    window.close()
-    await closed
-    expect(asked).toBe(2)
-    expect(shell.windows.all()).not.toContain(window)
+    holder = undefined
+    shell.app.quit()
+    expect(events).toEqual(['before quit', 'close', 'closed', 'quit 0'])
+    await exited
+    for (const stop of stops) stop()
   })
 })

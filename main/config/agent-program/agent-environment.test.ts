@@ -1,12 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { LlmConnection } from '../../../common/config/llm-connection'
-import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
-import { DatabaseRuntime } from '../../store/database-runtime'
 import { setNetworkProxySettings } from '../network-proxy'
 import { saveConfig } from '../stored-config'
+import { type ConfigurationOfTest, openConfiguration } from '../testing'
 import { resetManagedAnthropicAuthEnvVars, resolveAuthEnvVars } from './auth-env'
 import { setAgentShellRuntime } from './program-settings'
 import { buildClaudeSubprocessEnv, getAgentShellRuntimeEnvironment } from './subprocess-env'
@@ -67,19 +63,13 @@ describe('the variables of a connection', () => {
 })
 
 describe('the environment of the agent program', () => {
-  let folder: string
-  let database: DatabaseRuntime
+  let configuration: ConfigurationOfTest
   beforeEach(() => {
-    folder = mkdtempSync(join(tmpdir(), 'korvane-program-'))
-    vi.stubEnv('KORVANE_CLAUDE_HOME', folder)
-    database = DatabaseRuntime.open(':memory:')
-    configureAppStateStore(new SqliteAppStateStore(database))
+    configuration = openConfiguration()
+    vi.stubEnv('KORVANE_CLAUDE_HOME', configuration.folder)
     saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null })
   })
-  afterEach(() => {
-    database.close()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  afterEach(() => configuration.close())
 
   it('inherits no managed variable and lets overrides change only what is theirs', () => {
     vi.stubEnv('ANTHROPIC_API_KEY', 'inherited')
@@ -98,7 +88,7 @@ describe('the environment of the agent program', () => {
       ANTHROPIC_AUTH_TOKEN: 'given',
       HTTP_PROXY: 'http://other',
       https_proxy: 'http://p:2',
-      CLAUDE_CONFIG_DIR: folder,
+      CLAUDE_CONFIG_DIR: configuration.folder,
       CLAUDE_CODE_ATTRIBUTION_HEADER: '0',
     })
     for (const name of ['ANTHROPIC_API_KEY', 'DRELLIS_OBSERVABILITY_TRACE_ID', 'LANGFUSE_SECRET_KEY']) {

@@ -1,9 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
-import { DatabaseRuntime } from '../../store/database-runtime'
+import { type ConfigurationOfTest, openConfiguration } from '../testing'
 import { parseValidationError, validateAnthropicConnection } from './connection-test'
 import { getDefaultOptions } from './default-options'
 import { getDrellisClaudeJsonPath, resetClaudeConfigCheck } from './program-config-file'
@@ -12,21 +10,19 @@ import { setExecutable, setInterceptorPath, setPathToClaudeCodeExecutable } from
 const { query } = vi.hoisted(() => ({ query: vi.fn() }))
 vi.mock('../../../platform/agent-sdk', () => ({ query }))
 
+let configuration: ConfigurationOfTest
 let folder: string
-let database: DatabaseRuntime
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'korvane-launch-'))
+  configuration = openConfiguration()
+  folder = configuration.folder
   vi.stubEnv('KORVANE_CLAUDE_HOME', folder)
-  database = DatabaseRuntime.open(':memory:')
-  configureAppStateStore(new SqliteAppStateStore(database))
   resetClaudeConfigCheck()
 })
 afterEach(() => {
   for (const unset of [setPathToClaudeCodeExecutable, setInterceptorPath, setExecutable]) unset(undefined)
-  database.close()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  configuration.close()
 })
 
 const MINIMAL = '{"hasCompletedOnboarding":true}'

@@ -58,23 +58,23 @@ export const isLlmCredential = (type: string): type is LlmCredentialType => isOn
 export const isSourceCredential = (type: string): boolean => isOneOf(SOURCE_CREDENTIAL_TYPES, type)
 
 /** The name under which the credential file keeps the secret. */
-export function credentialIdToAccount({ type, connectionSlug, workspaceId, sourceId }: CredentialId): string {
-  const scope = (() => {
-    if (isLlmCredential(type) && connectionSlug) return [connectionSlug]
-    if (type === 'workspace_oauth' && workspaceId) return [workspaceId]
-    if (isSourceCredential(type) && workspaceId && sourceId) return [workspaceId, sourceId]
-    return [GLOBAL_SCOPE]
-  })()
-  return [type, ...scope].join(DELIMITER)
+export const credentialIdToAccount = (id: CredentialId): string => [id.type, ...scopeOf(id)].join(DELIMITER)
+
+function scopeOf({ type, connectionSlug, workspaceId, sourceId }: CredentialId): string[] {
+  if (isLlmCredential(type) && connectionSlug) return [connectionSlug]
+  if (type === 'workspace_oauth' && workspaceId) return [workspaceId]
+  if (isSourceCredential(type) && workspaceId && sourceId) return [workspaceId, sourceId]
+  return [GLOBAL_SCOPE]
 }
 
 /** Nothing for a name that can't be read back, such as one whose scope holds the delimiter. */
 export function accountToCredentialId(account: string): CredentialId | undefined {
-  const [type = '', first = '', second = '', ...rest] = account.split(DELIMITER)
-  const partCount = account.split(DELIMITER).length
-  if (!isValidCredentialType(type) || rest.length > 0) return undefined
-  if (isLlmCredential(type) && partCount === 2) return { type, connectionSlug: first }
-  if (type === 'workspace_oauth' && partCount === 2) return { type, workspaceId: first }
-  if (isSourceCredential(type) && partCount === 3) return { type, workspaceId: first, sourceId: second }
-  return partCount === 2 && first === GLOBAL_SCOPE ? { type } : undefined
+  const [type = '', ...scope] = account.split(DELIMITER)
+  const [owner, sourceId] = scope
+  if (!isValidCredentialType(type)) return undefined
+  if (isSourceCredential(type) && scope.length === 2) return { type, workspaceId: owner, sourceId }
+  if (scope.length !== 1) return undefined
+  if (isLlmCredential(type)) return { type, connectionSlug: owner }
+  if (type === 'workspace_oauth') return { type, workspaceId: owner }
+  return owner === GLOBAL_SCOPE ? { type } : undefined
 }

@@ -1,13 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { LlmConnection } from '../../../common/config/llm-connection'
 import type { StoredConfig } from '../../../common/config/stored-config'
-import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
-import { DatabaseRuntime } from '../../store/database-runtime'
 import { getCredentialManager } from '../credentials/credential-manager'
 import { loadStoredConfig, saveConfig } from '../stored-config'
+import { type ConfigurationOfTest, openConfiguration } from '../testing'
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspace-config'
 import {
   addLlmConnection,
@@ -23,19 +20,15 @@ import {
   migrateOrphanedDefaultConnections,
 } from './llm-migrations'
 
-let folder: string
-let database: DatabaseRuntime
+let configuration: ConfigurationOfTest
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'korvane-llm-'))
-  vi.stubEnv('KORVANE_SECURITY_HOME', folder)
-  database = DatabaseRuntime.open(':memory:')
-  configureAppStateStore(new SqliteAppStateStore(database))
+  configuration = openConfiguration()
+  vi.stubEnv('KORVANE_SECURITY_HOME', configuration.folder)
 })
 afterEach(() => {
-  database.close()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  configuration.close()
 })
 
 const anthropic: LlmConnection = {
@@ -122,7 +115,7 @@ describe('a start on an older configuration', () => {
 })
 
 it('drops retired providers and moves every default away from them', async () => {
-  const root = join(folder, 'notes')
+  const root = join(configuration.folder, 'notes')
   createWorkspaceAtPath(root, 'Notes', { defaultLlmConnection: 'rock', model: 'claude-opus-4-5-20251101' })
   store({
     workspaces: loadStoredConfig()?.workspaces,

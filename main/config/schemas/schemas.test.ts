@@ -27,11 +27,10 @@ describe('validateSourceConfig', () => {
       'Config must include type-specific configuration (mcp, api, or local)',
     ],
     ['a slug with a capital', { ...api, slug: 'X' }, 'slug', 'Slug must be lowercase alphanumeric with hyphens'],
-    ['an unknown colour', { ...api, brand: { color: 'pink' } }, 'brand.color', /^Invalid color "pink"/],
+    ['an unknown colour', { ...api, brand: { color: 'pink' } }, 'brand.color', 'Invalid color "pink"'],
   ])('refuses %s', (_case, config, path, message) => {
-    const expected = { file: 'config.json', path, message: expect.stringMatching(message), severity: 'error' }
-    const escaped = typeof message === 'string' ? { ...expected, message } : expected
-    expect(validateSourceConfig(config)).toEqual({ valid: false, errors: [escaped], warnings: [] })
+    const issue = { file: 'config.json', path, message: expect.stringContaining(message), severity: 'error' }
+    expect(validateSourceConfig(config)).toEqual({ valid: false, errors: [issue], warnings: [] })
   })
 })
 
@@ -53,8 +52,8 @@ it('reads older stored configurations and keeps what a provider adds to its conn
   }
   expect(StoredConfigSchema.parse(config)).toEqual({ ...config, defaultThinkingLevel: 'medium' })
   const { activeSessionId, ...withoutSession } = config
-  const result = StoredConfigSchema.safeParse({ ...withoutSession, llmConnections: [{ ...connection, slug: '' }] })
-  expect(schemaErrorToIssues(result.error!, 'database:app_config').map(issue => issue.path)).toEqual([
+  const { error } = StoredConfigSchema.safeParse({ ...withoutSession, llmConnections: [{ ...connection, slug: '' }] })
+  expect(error && schemaErrorToIssues(error, 'database:app_config').map(issue => issue.path)).toEqual([
     'activeSessionId',
     'llmConnections.0.slug',
   ])

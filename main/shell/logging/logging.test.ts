@@ -2,11 +2,16 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createInMemoryShell, type InMemoryShell } from '../../../platform/desktop-shell/in-memory'
+import { installDesktopShell, type PageLogLine } from '../../../platform/desktop-shell/main'
+import { createShellEvent } from '../../../platform/desktop-shell/shell-event'
 import type { AiObservabilityEvent } from '../../agent/observability/journal'
 import { createLogger, formatMessage } from './debug-logger'
-import { configureElectronLog, log, logFromPage } from './product-log'
+import { configureElectronLog, log } from './product-log'
 
 let folder: string
+let shell: InMemoryShell
+const pageLog = createShellEvent<PageLogLine>()
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'korvane-log-'))
@@ -14,6 +19,9 @@ beforeEach(() => {
   vi.stubEnv('KORVANE_OBSERVABILITY_HOME', ' ')
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date(2025, 2, 3, 23, 59, 59, 900))
+  shell = createInMemoryShell({ userData: folder })
+  Object.assign(shell.channels, { onPageLog: pageLog.event })
+  installDesktopShell(shell)
   configureElectronLog()
 })
 
@@ -38,7 +46,7 @@ function journal(): AiObservabilityEvent[] {
 describe('the product log', () => {
   it('writes one file a day for the program and one for the pages, without debug lines', () => {
     log.info('before midnight', { count: 1 })
-    logFromPage('error', ['page broke'])
+    pageLog.fire({ page: shell.page, level: 'error', args: ['page broke'] })
     log.debug('too much')
     vi.setSystemTime(new Date(2025, 2, 4, 0, 0, 0, 100))
     log.warn('after midnight')

@@ -115,12 +115,12 @@ export class PageServer {
       return
     }
     const path = pathname === '/favicon.ico' && this.icon ? this.icon : await this.find(pathname)
-    const size = path && (await stat(path).catch(() => undefined))
-    if (!path || !size?.isFile()) return refuse(response, 404)
+    const file = path ? await stat(path).catch(() => undefined) : undefined
+    if (!path || !file?.isFile()) return refuse(response, 404)
     response.writeHead(200, {
       ...HEADERS,
       'Content-Type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
-      'Content-Length': size.size,
+      'Content-Length': file.size,
     })
     if (request.method === 'HEAD') response.end()
     else

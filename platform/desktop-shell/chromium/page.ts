@@ -59,7 +59,7 @@ export class ChromiumPage implements ShellPage {
   constructor(
     readonly id: number,
     private readonly options: PageOptions,
-    private readonly target: Promise<Target>,
+    readonly target: Promise<Target>,
     private readonly surroundings: PageSurroundings,
   ) {
     this.connection = surroundings.channels.admit(this)
@@ -167,8 +167,13 @@ export class ChromiumPage implements ShellPage {
     session.on<{ frameId: string; reason: string; url: string }>('Page.frameRequestedNavigation', event => {
       if (isMain(event.frameId)) this.leaving = event.reason === 'reload' ? 'allowed' : 'refused'
     })
-    session.on<{ frameId: string; navigationType: string }>('Page.frameStartedNavigating', event => {
-      if (isMain(event.frameId) && event.navigationType.startsWith('reload')) this.leaving = 'allowed'
+    session.on<{ frameId: string; url: string; navigationType: string }>('Page.frameStartedNavigating', event => {
+      if (!isMain(event.frameId)) return
+      // The page itself asks for its navigations first. Others come from the user or a DevTools client.
+      if (event.navigationType.startsWith('reload')) this.leaving = 'allowed'
+      else if (event.navigationType === 'differentDocument') {
+        this.leaving ??= event.url.startsWith('file:') ? 'refused' : 'allowed'
+      }
     })
     session.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.answerLeaving()

@@ -71,7 +71,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   const { profile, headless, args = [], executable = findChromium() } = options
   await prepareProfile(profile)
   const common = [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [])]
-  const mode = headless ? ['--headless=new', '--disable-gpu'] : []
+  const mode = headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []
   const child = spawn(executable, [...common, ...QUIET, ...mode, '--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // A group of its own: Ctrl+C in the terminal goes to us, and we close Chromium in good order.

@@ -39,10 +39,15 @@ export function guardPage(address: string, reportLink: (url: string) => void): v
   addEventListener('auxclick', refuseNewWindow)
 
   // A file dropped where the page takes none would be opened in place of the page.
-  addEventListener('dragover', event => {
+  const refuseFiles = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'none'
+  }
+  // Added anew for each drag, so that it comes after all listeners of the page.
+  addEventListener('dragenter', () => {
+    removeEventListener('dragover', refuseFiles)
+    addEventListener('dragover', refuseFiles)
   })
 
   // In an app window the browser's own shortcuts for new windows and tabs reach the page first.

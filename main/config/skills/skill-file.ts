@@ -1,0 +1,89 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { z } from 'zod'
+import type { LoadedSkill, SkillMetadata, SkillSource } from '../../../common/config/skill'
+import { uniqueStrings } from '../../../common/unique-strings'
+import { findIconFile, validateIconValue } from '../files/icons'
+import { splitFrontMatter } from '../front-matter'
+
+export const SKILL_FILE_NAME = 'SKILL.md'
+
+const TextListSchema = z.array(z.string()).optional().catch(undefined)
+
+const FrontMatterSchema = z.object({
+  name: z.string().min(1),
+  description: z.string().min(1),
+  name_zh: z.unknown().optional(),
+  name_cn: z.unknown().optional(),
+  globs: TextListSchema,
+  alwaysAllow: TextListSchema,
+  icon: z.unknown().optional(),
+  requiredSources: z.unknown().optional(),
+})
+
+/** Null for a text without readable front matter, or one without a name or a description. */
+export function parseSkillFile(text: string): { metadata: SkillMetadata; body: string } | null {
+  const file = readFrontMatter(text)
+  const fields = FrontMatterSchema.safeParse(file?.frontMatter)
+  if (!file || !fields.success) return null
+  const { name, description, name_zh, name_cn, globs, alwaysAllow, icon, requiredSources } = fields.data
+  const chineseName = name_zh ?? name_cn
+  const metadata = {
+    name,
+    name_zh: typeof chineseName === 'string' ? chineseName.trim() || undefined : undefined,
+    description,
+    globs,
+    alwaysAllow,
+    icon: validateIconValue(icon, 'Skills'),
+    requiredSources: normalizeRequiredSources(requiredSources),
+  }
+  return { metadata, body: file.body }
+}
+
+/** The slugs of the sources a skill needs, each once. One slug may stand without a list. */
+export function normalizeRequiredSources(value: unknown): string[] | undefined {
+  const entries: unknown[] = Array.isArray(value) ? value : [value]
+  const slugs = uniqueStrings(entries.filter(entry => typeof entry === 'string'))
+  return slugs.length > 0 ? slugs : undefined
+}
+
+/** A slug is the name of a folder; anything that leads elsewhere names no skill. */
+export const isSkillFolderName = (slug: string): boolean => /^[^/\\]+$/.test(slug) && slug !== '.' && slug !== '..'
+
+/** The skill in the folder of that name, or null when there is none that can be loaded. */
+export function loadSkillFromDir(skillsDir: string, slug: string, source: SkillSource): LoadedSkill | null {
+  if (!isSkillFolderName(slug)) return null
+  const path = join(skillsDir, slug)
+  const skillFile = join(path, SKILL_FILE_NAME)
+  try {
+    const parsed = parseSkillFile(readFileSync(skillFile, 'utf8'))
+    if (!parsed) return null
+    return {
+      slug,
+      metadata: parsed.metadata,
+      content: parsed.body,
+      iconPath: findIconFile(path),
+      path,
+      source,
+      updatedAt: statSync(skillFile).mtime.toISOString(),
+    }
+  } catch {
+    return null
+  }
+}
+
+export function loadSkillsFromDir(skillsDir: string, source: SkillSource): LoadedSkill[] {
+  if (!existsSync(skillsDir)) return []
+  return readdirSync(skillsDir, { withFileTypes: true })
+    .filter(entry => entry.isDirectory())
+    .map(entry => loadSkillFromDir(skillsDir, entry.name, source))
+    .filter(skill => skill !== null)
+}
+
+function readFrontMatter(text: string) {
+  try {
+    return splitFrontMatter(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,188 @@
+import { execFile } from 'node:child_process'
+import { realpathSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { ProgramOptions } from '../agent-sdk/protocol'
+import type { SandboxSettings } from '../agent-sdk/types'
+import { findProgram } from './find-program'
+import { isInside } from './is-inside'
+
+/** A program that the system runs for us. */
+export interface CommandLine {
+  command: string
+  args: string[]
+}
+
+export type SandboxBackend = { kind: 'bubblewrap' | 'seatbelt'; program: string }
+
+export type SandboxAvailability =
+  | { state: 'ready'; backend: SandboxBackend }
+  /** The system has no sandbox tool. */
+  | { state: 'missing' }
+  /** The tool is there and cannot start, as in many containers. */
+  | { state: 'broken'; reason: string }
+
+/** What a sandboxed command may reach. */
+export interface SandboxLimits {
+  filesystem: NonNullable<SandboxSettings['filesystem']>
+  /** A folder for temporary files that stays writable. */
+  temporaryFolder?: string
+  /** Without it the network is open. */
+  network?: SandboxNetwork
+}
+
+/** The only way out of a closed network. */
+export interface SandboxNetwork {
+  /** The address of the program's proxy: a socket file, or a port of this machine. */
+  proxy: { socketFolder: string } | { port: number }
+}
+
+const EVERYTHING_WRITABLE = { allowWrite: ['/'], denyWrite: [], denyRead: [], allowRead: [] }
+
+/** Whether a `Bash` call is to run inside the sandbox. */
+export function wantsSandbox(
+  options: Pick<ProgramOptions, 'sandbox' | 'managedSettings'>,
+  input: { dangerouslyDisableSandbox?: unknown },
+): boolean {
+  // A network that the organisation has locked stays locked, whatever the model asks for.
+  if (options.managedSettings?.sandbox.enabled) return true
+  const { sandbox } = options
+  if (!sandbox?.enabled) return false
+  return !(sandbox.allowUnsandboxedCommands && input.dangerouslyDisableSandbox === true)
+}
+
+export function sandboxFilesystem(sandbox: SandboxSettings | undefined): SandboxLimits['filesystem'] {
+  return (sandbox?.enabled && sandbox.filesystem) || EVERYTHING_WRITABLE
+}
+
+let availability: Promise<SandboxAvailability> | undefined
+
+/** Tried once per program, with a command that does nothing. */
+export function sandboxAvailability(env: NodeJS.ProcessEnv): Promise<SandboxAvailability> {
+  availability ??= probeSandbox(env)
+  return availability
+}
+
+export async function probeSandbox(
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform = process.platform,
+): Promise<SandboxAvailability> {
+  const kind = platform === 'linux' ? 'bubblewrap' : platform === 'darwin' ? 'seatbelt' : undefined
+  const program = kind && findProgram(kind === 'bubblewrap' ? 'bwrap' : 'sandbox-exec', env)
+  if (!kind || !program) return { state: 'missing' }
+  const backend = { kind, program }
+  const trial = sandboxCommand({ command: '/bin/sh', args: ['-c', ':'] }, { filesystem: EVERYTHING_WRITABLE }, backend)
+  return new Promise(done => {
+    execFile(trial.command, trial.args, { env, timeout: 5_000 }, (error, _output, errorOutput) => {
+      if (!error) done({ state: 'ready', backend })
+      else done({ state: 'broken', reason: errorOutput.trim() || error.message })
+    })
+  })
+}
+
+/** The command line that runs a command inside the sandbox. The paths of the limits that don't exist are skipped. */
+export function sandboxCommand(inner: CommandLine, limits: SandboxLimits, backend: SandboxBackend): CommandLine {
+  const args = backend.kind === 'bubblewrap' ? bubblewrapArguments(limits) : ['-p', seatbeltProfile(limits)]
+  return { command: backend.program, args: [...args, inner.command, ...inner.args] }
+}
+
+interface Mount {
+  path: string
+  access: 'read-only' | 'writable' | 'hidden'
+}
+
+/** The mounts in order; a later one covers what lies below it. */
+export function sandboxMounts({ filesystem, temporaryFolder }: SandboxLimits): Mount[] {
+  const allowWrite = existing(filesystem.allowWrite)
+  const denyRead = existing(filesystem.denyRead)
+  const everythingWritable = allowWrite.includes('/')
+  const mounts: Mount[] = [{ path: '/', access: everythingWritable ? 'writable' : 'read-only' }]
+  const add = (path: string, access: Mount['access']) => mounts.push({ path, access })
+  const isHidden = (path: string) => mounts.findLast(mount => isInside(path, mount.path))?.access === 'hidden'
+
+  for (const path of allowWrite) if (path !== '/') add(path, 'writable')
+  for (const path of denyRead) add(path, 'hidden')
+  // Only what is hidden comes back: a folder around a hidden one would bring that back too.
+  const hiddenSoFar = existing(filesystem.allowRead).filter(isHidden)
+  for (const path of hiddenSoFar) {
+    add(path, allowWrite.some(writable => isInside(path, writable)) ? 'writable' : 'read-only')
+  }
+  // A mount of a path that is still hidden would reveal it.
+  for (const path of existing(filesystem.denyWrite)) if (!isHidden(path)) add(path, 'read-only')
+  if (temporaryFolder) add(realpathSync(temporaryFolder), 'writable')
+  return mounts
+}
+
+/** Real paths, outer folders first. */
+function existing(paths: string[]): string[] {
+  const found = new Set<string>()
+  for (const path of paths) {
+    try {
+      found.add(realpathSync(resolve(path)))
+    } catch {
+      // Missing, or not reachable for this user and so for the command neither.
+    }
+  }
+  return [...found].sort((one, other) => one.length - other.length)
+}
+
+// What root needs to install packages and to write to other people's files, but nothing that could change mounts.
+const ROOT_CAPABILITIES = ['CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID']
+
+function bubblewrapArguments(limits: SandboxLimits): string[] {
+  const mounts = sandboxMounts(limits)
+  const args: string[] = []
+  const hiddenFolders: string[] = []
+  for (const { path, access } of mounts) {
+    if (access === 'writable') args.push('--bind', path, path)
+    else if (access === 'read-only') args.push('--ro-bind', path, path)
+    else if (statSync(path).isDirectory()) {
+      args.push('--tmpfs', path)
+      hiddenFolders.push(path)
+    }
+    // A device on a mount without devices cannot be opened.
+    else args.push('--ro-bind', '/dev/null', path)
+    if (path === '/') args.push('--dev', '/dev', '--proc', '/proc')
+  }
+  // Last, because the folders that come back need their mount points. What is written here would vanish unnoticed.
+  for (const path of hiddenFolders) args.push('--remount-ro', path)
+  // Through the files of another process in /proc a command could leave the sandbox.
+  args.push('--unshare-pid')
+  if (process.getuid?.() === 0) {
+    args.push('--cap-drop', 'ALL', ...ROOT_CAPABILITIES.flatMap(name => ['--cap-add', `CAP_${name}`]))
+  }
+  if (limits.network) {
+    args.push('--unshare-net')
+    if ('socketFolder' in limits.network.proxy) {
+      const { socketFolder } = limits.network.proxy
+      args.push('--ro-bind', socketFolder, socketFolder)
+    }
+  }
+  args.push('--')
+  return args
+}
+
+/** The last rule that matches an access decides. */
+function seatbeltProfile(limits: SandboxLimits): string {
+  const rules = ['(version 1)', '(allow default)']
+  for (const { path, access } of sandboxMounts(limits)) {
+    const where = `(subpath ${quoted(path)})`
+    if (access === 'hidden') {
+      // The names on the way to a folder that comes back must resolve.
+      rules.push(`(deny file-read* file-write* ${where})`, `(allow file-read-metadata ${where})`)
+    } else {
+      rules.push(`(allow file-read* ${where})`, `(${access === 'writable' ? 'allow' : 'deny'} file-write* ${where})`)
+    }
+    if (path === '/') rules.push('(allow file-write* (subpath "/dev"))')
+  }
+  if (limits.network) {
+    rules.push('(deny network*)', '(allow network* (local unix-socket))')
+    if ('port' in limits.network.proxy) {
+      rules.push(`(allow network-outbound (remote ip "localhost:${limits.network.proxy.port}"))`)
+    }
+  }
+  return rules.join('\n')
+}
+
+function quoted(path: string): string {
+  return `"${path.replace(/[\\"]/g, '\\$&')}"`
+}
