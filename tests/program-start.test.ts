@@ -58,8 +58,10 @@ function start(): Program {
 /** Runs a script in the program's page, as the page's own code would. */
 async function askPage(script: string): Promise<unknown> {
   const port = (await readFile(join(userData, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')[0]
-  const targets = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()
-  const socket = new WebSocket(targets[0].webSocketDebuggerUrl)
+  const targets: { webSocketDebuggerUrl: string }[] = JSON.parse(
+    await (await fetch(`http://127.0.0.1:${port}/json/list`)).text(),
+  )
+  const socket = new WebSocket(targets[0]?.webSocketDebuggerUrl ?? expect.fail('Chromium shows no page.'))
   await once(socket, 'open')
   const params = { expression: script, awaitPromise: true, returnByValue: true }
   socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))

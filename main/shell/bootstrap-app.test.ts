@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createInMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
-import { createShellEvent } from '../../platform/desktop-shell/shell-event'
 import { getAppStateStore } from '../store/app-state-store'
 import { bootstrapApp } from './bootstrap-app'
 
@@ -19,7 +18,6 @@ it('closes what it opened when a late step of the start fails', async () => {
   shell.menus.createTray = () => {
     throw new Error('no tray')
   }
-  Object.assign(shell.channels, { onPageLog: createShellEvent().event })
   installDesktopShell(shell)
   bootstrapApp()
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { BUILT_IN_MCP_SERVER_KEYS } from '../../common/official-tools'
+import { isBuiltInMcpServer } from '../../common/official-tools'
 import type {
   CreateSourceInput,
   FolderSourceConfig,
@@ -136,7 +136,7 @@ function generateSourceSlug(workspaceRootPath: string, name: string): string {
   const words = name.toLowerCase().replace(/[^a-z0-9]+/g, '-')
   const base = words.replace(/^-|-$/g, '').slice(0, MAX_SLUG_LENGTH) || 'source'
   const isTaken = (slug: string) =>
-    BUILT_IN_MCP_SERVER_KEYS.includes(slug) || getSourceApplicationPort().exists(workspaceRootPath, slug)
+    isBuiltInMcpServer(slug) || getSourceApplicationPort().exists(workspaceRootPath, slug)
   let slug = base
   for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`
   return slug

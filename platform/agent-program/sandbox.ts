@@ -10,6 +10,8 @@ import { isInside } from './is-inside'
 export interface CommandLine {
   command: string
   args: string[]
+  /** Where it starts; absent means here. */
+  cwd?: string
 }
 
 export type SandboxBackend = { kind: 'bubblewrap' | 'seatbelt'; program: string }
@@ -30,11 +32,8 @@ export interface SandboxLimits {
   network?: SandboxNetwork
 }
 
-/** The only way out of a closed network. */
-export interface SandboxNetwork {
-  /** The address of the program's proxy: a socket file, or a port of this machine. */
-  proxy: { socketFolder: string } | { port: number }
-}
+/** The proxy that is the only way out: behind a socket in a folder, or at a port of this machine. */
+export type SandboxNetwork = { socketFolder: string } | { port: number }
 
 const EVERYTHING_WRITABLE = { allowWrite: ['/'], denyWrite: [], denyRead: [], allowRead: [] }
 
@@ -82,7 +81,9 @@ export async function probeSandbox(
 /** The command line that runs a command inside the sandbox. The paths of the limits that don't exist are skipped. */
 export function sandboxCommand(inner: CommandLine, limits: SandboxLimits, backend: SandboxBackend): CommandLine {
   const args = backend.kind === 'bubblewrap' ? bubblewrapArguments(limits) : ['-p', seatbeltProfile(limits)]
-  return { command: backend.program, args: [...args, inner.command, ...inner.args] }
+  // Bubblewrap would fall back to another folder when this one is hidden.
+  if (backend.kind === 'bubblewrap') args.push(...(inner.cwd ? ['--chdir', inner.cwd] : []), '--')
+  return { ...inner, command: backend.program, args: [...args, inner.command, ...inner.args] }
 }
 
 interface Mount {
@@ -96,19 +97,26 @@ export function sandboxMounts({ filesystem, temporaryFolder }: SandboxLimits): M
   const denyRead = existing(filesystem.denyRead)
   const everythingWritable = allowWrite.includes('/')
   const mounts: Mount[] = [{ path: '/', access: everythingWritable ? 'writable' : 'read-only' }]
-  const add = (path: string, access: Mount['access']) => mounts.push({ path, access })
   const isHidden = (path: string) => mounts.findLast(mount => isInside(path, mount.path))?.access === 'hidden'
-
-  for (const path of allowWrite) if (path !== '/') add(path, 'writable')
-  for (const path of denyRead) add(path, 'hidden')
-  // Only what is hidden comes back: a folder around a hidden one would bring that back too.
-  const hiddenSoFar = existing(filesystem.allowRead).filter(isHidden)
-  for (const path of hiddenSoFar) {
-    add(path, allowWrite.some(writable => isInside(path, writable)) ? 'writable' : 'read-only')
+  /** A mount brings back the whole folder, so what was decided for places inside it is said again. */
+  const reveal = (path: string, access: 'read-only' | 'writable') => {
+    const inside = mounts.filter(mount => mount.path !== path && isInside(mount.path, path))
+    mounts.push({ path, access }, ...inside)
   }
-  // A mount of a path that is still hidden would reveal it.
-  for (const path of existing(filesystem.denyWrite)) if (!isHidden(path)) add(path, 'read-only')
-  if (temporaryFolder) add(realpathSync(temporaryFolder), 'writable')
+
+  for (const path of allowWrite) if (path !== '/') mounts.push({ path, access: 'writable' })
+  for (const path of denyRead) mounts.push({ path, access: 'hidden' })
+  for (const path of existing(filesystem.allowRead).filter(isHidden)) {
+    reveal(path, allowWrite.some(writable => isInside(path, writable)) ? 'writable' : 'read-only')
+  }
+  for (const path of existing(filesystem.denyWrite)) {
+    if (isHidden(path)) continue
+    reveal(path, 'read-only')
+    for (const [index, mount] of mounts.entries()) {
+      if (mount.access === 'writable' && isInside(mount.path, path)) mounts[index] = { ...mount, access: 'read-only' }
+    }
+  }
+  if (temporaryFolder) mounts.push({ path: realpathSync(temporaryFolder), access: 'writable' })
   return mounts
 }
 
@@ -131,20 +139,22 @@ const ROOT_CAPABILITIES = ['CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 
 function bubblewrapArguments(limits: SandboxLimits): string[] {
   const mounts = sandboxMounts(limits)
   const args: string[] = []
-  const hiddenFolders: string[] = []
+  const hiddenFolders = new Set<string>()
   for (const { path, access } of mounts) {
     if (access === 'writable') args.push('--bind', path, path)
     else if (access === 'read-only') args.push('--ro-bind', path, path)
     else if (statSync(path).isDirectory()) {
       args.push('--tmpfs', path)
-      hiddenFolders.push(path)
+      hiddenFolders.add(path)
     }
     // A device on a mount without devices cannot be opened.
     else args.push('--ro-bind', '/dev/null', path)
     if (path === '/') args.push('--dev', '/dev', '--proc', '/proc')
   }
   // Last, because the folders that come back need their mount points. What is written here would vanish unnoticed.
-  for (const path of hiddenFolders) args.push('--remount-ro', path)
+  for (const path of hiddenFolders) {
+    if (mounts.findLast(mount => mount.path === path)?.access === 'hidden') args.push('--remount-ro', path)
+  }
   // Through the files of another process in /proc a command could leave the sandbox.
   args.push('--unshare-pid')
   if (process.getuid?.() === 0) {
@@ -152,12 +162,10 @@ function bubblewrapArguments(limits: SandboxLimits): string[] {
   }
   if (limits.network) {
     args.push('--unshare-net')
-    if ('socketFolder' in limits.network.proxy) {
-      const { socketFolder } = limits.network.proxy
-      args.push('--ro-bind', socketFolder, socketFolder)
+    if ('socketFolder' in limits.network) {
+      args.push('--ro-bind', limits.network.socketFolder, limits.network.socketFolder)
     }
   }
-  args.push('--')
   return args
 }
 
@@ -175,9 +183,9 @@ function seatbeltProfile(limits: SandboxLimits): string {
     if (path === '/') rules.push('(allow file-write* (subpath "/dev"))')
   }
   if (limits.network) {
-    rules.push('(deny network*)', '(allow network* (local unix-socket))')
-    if ('port' in limits.network.proxy) {
-      rules.push(`(allow network-outbound (remote ip "localhost:${limits.network.proxy.port}"))`)
+    rules.push('(deny network*)')
+    if ('port' in limits.network) {
+      rules.push(`(allow network-outbound (remote ip "localhost:${limits.network.port}"))`)
     }
   }
   return rules.join('\n')

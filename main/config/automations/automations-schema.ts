@@ -89,7 +89,9 @@ export const StateConditionSchema = z
     not_value: z.unknown().optional(),
   })
   .superRefine(({ value, from, to, contains, not_value }, context) => {
-    const count = [value, from ?? to, contains, not_value].filter(operator => operator !== undefined).length
+    const count = [value, from === undefined ? to : from, contains, not_value].filter(
+      operator => operator !== undefined,
+    ).length
     if (count === 1) return
     const rule = count === 0 ? 'have at least one operator' : 'use exactly one operator group'
     const message = `State condition must ${rule} (value, from/to, contains, or not_value)`
@@ -144,15 +146,17 @@ export const AutomationsDocumentSchema = z.object({
 })
 
 /** The configuration that runs: with known events only, each under its present name. */
-export const AutomationsConfigSchema = AutomationsDocumentSchema.transform(({ version, automations = {} }) => ({
-  version,
-  automations: toKnownEvents(automations),
-}))
+export interface AutomationsConfig {
+  version?: number
+  automations: Partial<Record<AutomationEvent, AutomationMatcher[]>>
+}
 
-export type AutomationsConfig = z.infer<typeof AutomationsConfigSchema>
+export const AutomationsConfigSchema = AutomationsDocumentSchema.transform(
+  ({ version, automations = {} }): AutomationsConfig => ({ version, automations: toKnownEvents(automations) }),
+)
 
-function toKnownEvents(automations: Record<string, AutomationMatcher[]>) {
-  const known: Partial<Record<AutomationEvent, AutomationMatcher[]>> = {}
+function toKnownEvents(automations: Record<string, AutomationMatcher[]>): AutomationsConfig['automations'] {
+  const known: AutomationsConfig['automations'] = {}
   const unknownNames: string[] = []
   for (const [name, matchers] of Object.entries(automations)) {
     const presentName = DEPRECATED_EVENT_ALIASES.get(name)
@@ -165,6 +169,4 @@ function toKnownEvents(automations: Record<string, AutomationMatcher[]>) {
   return known
 }
 
-export function isWebAddress(text: string): boolean {
-  return URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)
-}
+const isWebAddress = (text: string): boolean => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)

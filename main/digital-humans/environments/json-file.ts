@@ -23,7 +23,7 @@ export class RuntimeHomeJsonFile<T> {
     }
   }
 
-  write(value: T): T {
+  write<Value extends T>(value: Value): Value {
     if (!this.isValid(value)) throw new Error(`Invalid runtimeHome JSON value: ${this.filePath}`)
     writeJsonAtomic(this.filePath, value)
     return value

@@ -170,7 +170,8 @@ export function getWorkspacePythonEnvStatus(options: WorkspacePythonEnvOptions):
   const basePythonReady = isResolvableExecutablePath(basePythonPath)
   const { ready: venvReady, error } = venvState(paths)
   const createAttempted = !named && !venvReady && createIfMissing && !error
-  if (createAttempted && basePythonPath && existsSync(basePythonPath)) createInBackground(paths, basePythonPath, baseEnv)
+  if (createAttempted && basePythonPath && existsSync(basePythonPath))
+    createInBackground(paths, basePythonPath, baseEnv)
 
   const facts = {
     workspaceRootPath: resolveWorkspaceRootPath(options.workspaceRootPath),
@@ -210,7 +211,7 @@ function createInBackground(paths: PythonEnvironmentPaths, basePythonPath: strin
 }
 
 /** A bare name is left to the system's search, which happens when the program starts. */
-export function isResolvableExecutablePath(path: string | undefined): boolean {
+function isResolvableExecutablePath(path: string | undefined): boolean {
   return Boolean(path) && (!isAbsolute(path ?? '') || existsSync(path ?? ''))
 }
 

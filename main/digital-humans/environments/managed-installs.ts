@@ -67,8 +67,7 @@ async function runInstall(request: InstallRequest, packages: string[]): Promise<
   for (const folder of [paths.python.tmp, paths.node.cache, paths.node.tmp]) await mkdir(folder, { recursive: true })
 
   const { root, tmp } = language === 'python3' ? paths.python : paths.node
-  const [command, ...args] =
-    language === 'python3' ? pipCommand(paths) : await npmCommand(paths, env, request)
+  const [command, ...args] = language === 'python3' ? pipCommand(paths) : await npmCommand(paths, env, request)
   const run = await executeScriptProcess({
     command,
     args: [...args, ...packages],

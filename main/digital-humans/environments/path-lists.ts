@@ -21,11 +21,7 @@ export function uniquePathEntries(
   return [...byName.values()]
 }
 
-export function mergePathList(
-  first: string,
-  list: string | undefined,
-  platform: string = process.platform,
-): string {
+export function mergePathList(first: string, list: string | undefined, platform: string = process.platform): string {
   const entries = [first, ...(list ?? '').split(separator(platform))]
   return uniquePathEntries(entries, platform).join(separator(platform))
 }

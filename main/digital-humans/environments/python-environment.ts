@@ -1,52 +1,21 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { z } from 'zod'
 import { createLogger } from '../../shell/logging/debug-logger'
 import { resolveBasePythonPath } from './base-python'
-import { createVenv, type VenvCreation, venvState } from './create-venv'
+import { createVenv, type PythonEnvironmentPaths, type VenvCreation, venvState } from './create-venv'
 import { RuntimeHomeJsonFile } from './json-file'
-import { isResolvableExecutablePath, MISSING_BASE_PYTHON } from './managed-environments'
+import { MISSING_BASE_PYTHON } from './managed-environments'
+import {
+  isRuntimePythonEnvironmentHealth,
+  isRuntimePythonEnvironmentManifest,
+  type RuntimePythonEnvironmentHealth,
+  type RuntimePythonEnvironmentManifest,
+} from './python-environment-records'
 import type { RuntimeHomePaths } from './runtime-home'
 
 const DEFAULT_RUNTIME_PYTHON_ENV_ID = 'default'
 const MAX_ERROR_CHARS = 240
-
-const statusSchema = z.enum(['ready', 'base-fallback', 'unavailable'])
-
-const manifestSchema = z.object({
-  kind: z.enum(['runtime.python-env', 'digital-human.python-env']),
-  id: z.string(),
-  version: z.literal(1),
-  ref: z.string(),
-  venvPath: z.string(),
-  /** The interpreter to use. When the status is "unavailable" it does not exist. */
-  pythonPath: z.string(),
-  basePythonPath: z.string().optional(),
-  status: statusSchema,
-  createdAt: z.string(),
-  updatedAt: z.string(),
-})
-
-const healthSchema = z.object({
-  kind: z.enum(['runtime.python-env.health', 'digital-human.python-env.health']),
-  id: z.string(),
-  status: statusSchema,
-  checkedAt: z.string(),
-  venvReady: z.boolean(),
-  basePythonReady: z.boolean(),
-  createAttempted: z.boolean(),
-  created: z.boolean(),
-  dependenciesReady: z.boolean(),
-  installAttempted: z.boolean(),
-  requiredModules: z.array(z.string()),
-  requirementsFingerprint: z.string().optional(),
-  error: z.string().optional(),
-})
-
-export type RuntimePythonEnvStatus = z.infer<typeof statusSchema>
-export type RuntimePythonEnvironmentManifest = z.infer<typeof manifestSchema>
-export type RuntimePythonEnvironmentHealth = z.infer<typeof healthSchema>
 
 export interface RuntimePythonEnsureInput {
   envId?: string
@@ -65,12 +34,21 @@ export interface RuntimePythonEnsureResult {
   health: RuntimePythonEnvironmentHealth
 }
 
-type Creation = VenvCreation & { attempted: boolean }
-
-// The environment has no packages of its own to check. Readers compare this text with that of their lists.
+// The environment has no packages of its own that would need a check.
 const NO_REQUIREMENTS = createHash('sha256').update('{"requiredModules":[],"requirements":[]}').digest('hex')
 
 const logger = createLogger('runtime:python-env')
+
+interface EnsureRequest {
+  envId: string
+  env: PythonEnvironmentPaths
+  basePythonPath?: string
+  /** The environment is missing and may be made. */
+  toBeCreated: boolean
+  childEnv: NodeJS.ProcessEnv
+  timeoutMs?: number
+  startedAt: string
+}
 
 /** Says which Python digital humans work with, and keeps the answer beside the environment. */
 export class RuntimePythonEnvironmentService {
@@ -94,28 +72,26 @@ export class RuntimePythonEnvironmentService {
     return this.ensure({ ...input, envId: DEFAULT_RUNTIME_PYTHON_ENV_ID })
   }
 
-  async ensureDefaultAsync(input: RuntimePythonEnsureInput = {}): Promise<RuntimePythonEnsureResult> {
+  ensureDefaultAsync(input: RuntimePythonEnsureInput = {}): Promise<RuntimePythonEnsureResult> {
     return this.ensureAsync({ ...input, envId: DEFAULT_RUNTIME_PYTHON_ENV_ID })
   }
 
-  /** Answers with the present state. A missing environment is made in the background, if that is allowed. */
+  /** Answers with the present state at once. What is missing and may be made is made in the background. */
   ensure(input: RuntimePythonEnsureInput = {}): RuntimePythonEnsureResult {
     const request = this.request(input)
-    const attempted = !venvState(request.env).ready && request.createIfMissing
-    const error = attempted && !request.canCreate ? MISSING_BASE_PYTHON : venvState(request.env).error
-    const result = this.record(request, { attempted, created: false, error })
-    if (attempted && request.canCreate) {
-      this.ensureAsync(input).catch(error => logger.error('[runtime:python-env] background creation failed', error))
+    const result = this.record(request, { created: false, error: creationObstacle(request) })
+    if (request.toBeCreated && !result.health.error) {
+      this.ensureAsync(input).catch(error => logger.error('[runtime:python-env] creation failed', error))
     }
     return result
   }
 
-  /** Waits for the environment to be made, if that is allowed and needed. */
+  /** Waits until the environment is made, if it is missing and may be made. */
   async ensureAsync(input: RuntimePythonEnsureInput = {}): Promise<RuntimePythonEnsureResult> {
-    const envId = environmentId({ ...this.defaults, ...input })
+    const envId = this.environmentId(input)
     const pending = this.pending.get(envId)
     if (pending) return pending
-    const ensuring = this.createAndRecord(input).finally(() => this.pending.delete(envId))
+    const ensuring = this.createAndRecord(this.request(input)).finally(() => this.pending.delete(envId))
     this.pending.set(envId, ensuring)
     return ensuring
   }
@@ -128,37 +104,118 @@ export class RuntimePythonEnvironmentService {
     return this.healthFile(envId).read()
   }
 
-  private async createAndRecord(input: RuntimePythonEnsureInput): Promise<RuntimePythonEnsureResult> {
-    const request = this.request(input)
-    const known = this.knownReady(request)
+  private async createAndRecord(request: EnsureRequest): Promise<RuntimePythonEnsureResult> {
+    const known = this.recordedAsReady(request)
     if (known) return known
-    const attempted = !venvState(request.env).ready && request.createIfMissing
-    if (!attempted) return this.record(request, { attempted, created: false, error: venvState(request.env).error })
-    const creation = request.canCreate
-      ? await createVenv(request.env, {
-          basePythonPath: request.basePythonPath,
-          env: { ...process.env, ...request.baseEnv },
-          timeoutMs: request.timeoutMs,
-        })
-      : { created: false, error: MISSING_BASE_PYTHON }
-    return this.record(request, { ...creation, attempted })
+    const { env, basePythonPath, childEnv, timeoutMs } = request
+    const obstacle = creationObstacle(request)
+    if (!request.toBeCreated || !basePythonPath || obstacle) {
+      return this.record(request, { created: false, error: obstacle })
+    }
+    return this.record(request, await createVenv(env, { basePythonPath, env: childEnv, timeoutMs }))
   }
 
-  private request(input: RuntimePythonEnsureInput) {
-    const merged = { ...this.defaults, ...input }
-    const envId = environmentId(merged)
+  private request(input: RuntimePythonEnsureInput): EnsureRequest {
+    const { baseEnv, createIfMissing = false, timeoutMs, ...options } = { ...this.defaults, ...input }
+    const envId = this.environmentId(input)
     const env = this.paths.pythonEnv(envId)
     mkdirSync(env.root, { recursive: true })
-    const found = merged.basePythonPath ?? resolveBasePythonPath({}, { ...process.env, ...merged.baseEnv })
-    const basePythonPath = found ? resolve(found) : ''
+    const childEnv = { ...process.env, ...baseEnv }
+    const basePython = options.basePythonPath || resolveBasePythonPath({}, childEnv)
     return {
-      ...merged,
       envId,
       env,
-      createIfMissing: merged.createIfMissing ?? false,
-      basePythonPath,
-      canCreate: existsSync(basePythonPath),
+      basePythonPath: basePython && existsSync(basePython) ? resolve(basePython) : undefined,
+      toBeCreated: createIfMissing && !venvState(env).ready,
+      childEnv,
+      timeoutMs,
       startedAt: this.now(),
     }
   }
+
+  private environmentId(input: RuntimePythonEnsureInput): string {
+    return { ...this.defaults, ...input }.envId?.trim() || DEFAULT_RUNTIME_PYTHON_ENV_ID
+  }
+
+  /** Every start of the program asks; it should cost a few file reads once the environment is there. */
+  private recordedAsReady({ envId, env }: EnsureRequest): RuntimePythonEnsureResult | undefined {
+    const manifest = this.readManifest(envId)
+    const health = this.readHealth(envId)
+    if (!manifest || !health || !venvState(env).ready) return undefined
+    const isCurrent =
+      manifest.status === 'ready' &&
+      manifest.pythonPath === env.executable &&
+      health.status === 'ready' &&
+      health.dependenciesReady &&
+      health.requirementsFingerprint === NO_REQUIREMENTS
+    return isCurrent ? { envId, ref: manifest.ref, manifest, health } : undefined
+  }
+
+  private record(request: EnsureRequest, { created, error }: VenvCreation): RuntimePythonEnsureResult {
+    const { envId, env, basePythonPath, toBeCreated, startedAt } = request
+    const venvReady = venvState(env).ready
+    const status = venvReady ? 'ready' : basePythonPath ? 'base-fallback' : 'unavailable'
+    const ref = environmentRef(envId)
+    const manifest = this.manifestFile(envId).write({
+      kind: 'runtime.python-env',
+      id: envId,
+      version: 1,
+      ref,
+      venvPath: env.venv,
+      pythonPath: (!venvReady && basePythonPath) || env.executable,
+      basePythonPath,
+      status,
+      createdAt: this.readManifest(envId)?.createdAt ?? startedAt,
+      updatedAt: startedAt,
+    })
+    const health = this.healthFile(envId).write({
+      kind: 'runtime.python-env.health',
+      id: envId,
+      status,
+      checkedAt: startedAt,
+      venvReady,
+      basePythonReady: basePythonPath !== undefined,
+      createAttempted: toBeCreated,
+      created,
+      dependenciesReady: status !== 'unavailable',
+      installAttempted: false,
+      requiredModules: [],
+      requirementsFingerprint: NO_REQUIREMENTS,
+      error:
+        error && summarizePythonEnvError(error, [this.paths.root, env.root, env.venv, env.executable, basePythonPath]),
+    })
+    logger.debug('[runtime:python-env] ensured', { envId, ref, status, toBeCreated, created, error: health.error })
+    return { envId, ref, manifest, health }
+  }
+
+  private manifestFile(envId: string) {
+    return new RuntimeHomeJsonFile<RuntimePythonEnvironmentManifest | null>(
+      this.paths.pythonEnvManifestFile(envId),
+      () => null,
+      isRuntimePythonEnvironmentManifest,
+    )
+  }
+
+  private healthFile(envId: string) {
+    return new RuntimeHomeJsonFile<RuntimePythonEnvironmentHealth | null>(
+      this.paths.pythonEnvHealthFile(envId),
+      () => null,
+      isRuntimePythonEnvironmentHealth,
+    )
+  }
+}
+
+const environmentRef = (envId: string) => `execution-envs/python/${envId}`
+
+/** Why a wanted environment can't be made now. */
+function creationObstacle({ env, basePythonPath, toBeCreated }: EnsureRequest): string | undefined {
+  return toBeCreated && !basePythonPath ? MISSING_BASE_PYTHON : venvState(env).error
+}
+
+/** One short line for pages and logs, without the user's folders. */
+export function summarizePythonEnvError(text: string, pathsToHide: readonly (string | undefined)[]): string {
+  const paths = pathsToHide.filter(path => path !== undefined).sort((a, b) => b.length - a.length)
+  const hidden = paths.reduce((rest, path) => rest.replaceAll(path, '<runtime-path>'), text)
+  const line = hidden.replace(/\s+/g, ' ').trim()
+  return line.length > MAX_ERROR_CHARS ? `${line.slice(0, MAX_ERROR_CHARS - 3)}...` : line
 }

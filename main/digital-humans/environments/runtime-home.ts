@@ -1,6 +1,7 @@
 import { join, resolve } from 'node:path'
 import { getKorvaneRuntimeHome } from '../../config/sessions/session-folders'
 import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
+import { expandPath } from '../../store/paths'
 import { type PythonEnvironmentPaths, pythonEnvironmentPaths } from './create-venv'
 
 /** Where the runtime keeps what does not live in the database. Ids come from outside and may not leave their folder. */
@@ -31,7 +32,7 @@ export function createRuntimeHomePaths(): RuntimeHomePaths {
 function resolveRequiredOwnedRoot(variable: string): string {
   const folder = process.env[variable]?.trim()
   if (!folder) throw new Error(`${variable} is required`)
-  return resolve(folder)
+  return expandPath(folder)
 }
 
 /** The absolute path, which must lie in the folder also after following links. */

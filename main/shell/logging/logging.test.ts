@@ -3,15 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createInMemoryShell, type InMemoryShell } from '../../../platform/desktop-shell/in-memory'
-import { installDesktopShell, type PageLogLine } from '../../../platform/desktop-shell/main'
-import { createShellEvent } from '../../../platform/desktop-shell/shell-event'
+import { installDesktopShell, PAGE_LOG_CHANNEL } from '../../../platform/desktop-shell/main'
 import type { AiObservabilityEvent } from '../../agent/observability/journal'
 import { createLogger, formatMessage } from './debug-logger'
 import { configureElectronLog, log } from './product-log'
 
 let folder: string
 let shell: InMemoryShell
-const pageLog = createShellEvent<PageLogLine>()
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'korvane-log-'))
@@ -20,7 +18,6 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date(2025, 2, 3, 23, 59, 59, 900))
   shell = createInMemoryShell({ userData: folder })
-  Object.assign(shell.channels, { onPageLog: pageLog.event })
   installDesktopShell(shell)
   configureElectronLog()
 })
@@ -44,9 +41,9 @@ function journal(): AiObservabilityEvent[] {
 }
 
 describe('the product log', () => {
-  it('writes one file a day for the program and one for the pages, without debug lines', () => {
+  it('writes one file a day for the program and one for the pages, without debug lines', async () => {
     log.info('before midnight', { count: 1 })
-    pageLog.fire({ page: shell.page, level: 'error', args: ['page broke'] })
+    await shell.page.invoke(PAGE_LOG_CHANNEL, 'error', 'page broke')
     log.debug('too much')
     vi.setSystemTime(new Date(2025, 2, 4, 0, 0, 0, 100))
     log.warn('after midnight')

@@ -1,10 +1,12 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { desktopShell } from '../../../platform/desktop-shell/main'
+import { z } from 'zod'
+import { desktopShell, PAGE_LOG_CHANNEL } from '../../../platform/desktop-shell/main'
 import { writeRuntimeObservabilityEvent } from '../../agent/observability/journal'
 
-export type LogLevel = 'error' | 'warn' | 'info' | 'debug'
+const LogLevel = z.enum(['error', 'warn', 'info', 'debug'])
+export type LogLevel = z.infer<typeof LogLevel>
 
 export interface LogLine {
   time: Date
@@ -18,14 +20,14 @@ const JOURNAL_LEVELS = { error: 'ERROR', warn: 'WARNING', info: 'DEFAULT', debug
 const CORRELATION_KEYS = ['traceId', 'sessionId', 'turnId', 'workspaceId'] as const
 
 let folder: string | undefined
-let stopPageLog: (() => void) | undefined
 
 /** Until this has run, log lines go nowhere: tests and child processes stay silent. */
 export function configureElectronLog(): void {
   folder = process.env.KORVANE_LOG_HOME
   if (folder) mkdirSync(folder, { recursive: true })
-  stopPageLog?.()
-  stopPageLog = desktopShell().channels.onPageLog(({ level, args }) => write(level, 'renderer', args))
+  const { channels } = desktopShell()
+  channels.removeHandler(PAGE_LOG_CHANNEL)
+  channels.handle(PAGE_LOG_CHANNEL, (_event, level, ...args) => write(LogLevel.parse(level), 'renderer', args))
 }
 
 export function formatDailyLogFileName(prefix: string, date: Date): string {

@@ -22,18 +22,21 @@ export interface Base64Binary {
   source: 'data-url' | 'base64'
 }
 
+/** Rules out almost every text at the cost of a glance. */
+export const mayBeBase64Binary = (text: string): boolean => text.length >= MIN_BASE64_LENGTH || text.startsWith('data:')
+
 /**
  * The file that a text consists of. Every tool result passes through here, so a text without a type of its own
  * counts only when its bytes begin like a known kind of file: ids, hashes and keys are base64 letters too.
  */
 export function extractBase64Binary(text: string): Base64Binary | undefined {
-  const dataUrl = text.startsWith('data:') ? DATA_URL_RE.exec(text) : null
+  if (!mayBeBase64Binary(text)) return undefined
+  const dataUrl = DATA_URL_RE.exec(text)
   if (dataUrl) {
     const [, mimeType = '', payload = ''] = dataUrl
     const buffer = isBinaryMime(mimeType) ? decode(payload) : undefined
     return buffer && { buffer, mimeType: mimeType.trim(), ext: getMimeExtension(mimeType, buffer), source: 'data-url' }
   }
-  if (text.length < MIN_BASE64_LENGTH) return undefined
   const buffer = decode(text, MIN_BASE64_LENGTH)
   if (!buffer || buffer.length < MIN_DECODED_SIZE || !hasClearSignature(buffer)) return undefined
   return { buffer, ext: detectExtensionFromMagic(buffer), source: 'base64' }

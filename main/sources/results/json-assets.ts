@@ -1,5 +1,5 @@
 import { isRecord } from '../../store/stored-values'
-import { extractBase64Binary } from './base64-binary'
+import { extractBase64Binary, mayBeBase64Binary } from './base64-binary'
 import { type SavedAsset, saveExtractedAsset, saveJsonArtifact } from './saved-results'
 
 export interface ExtractedJsonAssets {
@@ -68,7 +68,7 @@ function parseDocument(text: string): object | undefined {
   }
 }
 
-/** All texts of the document in their order. Without recursion, since a tool may nest as deeply as it likes. */
+/** The longer texts of the document in their order. Without recursion, since a tool may nest as deeply as it likes. */
 function* textPlaces(document: object): Generator<Place> {
   const open = placesIn(document, '$').reverse()
   for (let place = open.pop(); place; place = open.pop()) {
@@ -83,8 +83,13 @@ function* textPlaces(document: object): Generator<Place> {
 function placesIn(value: object, path: string): Place[] {
   // A list is read and written by its indexes, like an object by its keys.
   const holder = value as Record<string, unknown>
-  const pathOf = (key: string) => (Array.isArray(value) ? `${path}[${key}]` : `${path}.${key}`)
-  return Object.keys(holder).map(key => ({ holder, key, path: pathOf(key) }))
+  const places: Place[] = []
+  for (const key of Object.keys(holder)) {
+    const inner = holder[key]
+    const isWorthALook = typeof inner === 'string' ? mayBeBase64Binary(inner) : typeof inner === 'object'
+    if (isWorthALook) places.push({ holder, key, path: Array.isArray(value) ? `${path}[${key}]` : `${path}.${key}` })
+  }
+  return places
 }
 
 function inferMimeFromContext(container: unknown): string | undefined {

@@ -31,7 +31,7 @@ export interface LargeResponse {
   wasSummarized: boolean
 }
 
-export const estimateTokens = (text: string): number => Math.ceil(text.length / 4)
+const estimateTokens = (text: string): number => Math.ceil(text.length / 4)
 export const fitsInContext = (text: string): boolean => estimateTokens(text) <= TOKEN_LIMIT
 
 /** Saves a text that would fill the agent's context. Nothing for one that fits. */

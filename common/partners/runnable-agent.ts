@@ -1,0 +1,41 @@
+/** What a partner's small, reusable agent is called and which input and output it has. */
+export interface RunnableAgentManifest {
+  schemaVersion: 1
+  slug: string
+  name: string
+  description: string
+  /** A free label such as "0.1.0". */
+  version: string
+  runtime: { type: 'llm'; entrypoint: 'SKILL.md' }
+  inputSchema: RunnableAgentSchema
+  outputSchema?: RunnableAgentSchema
+  /** Sources that a run enables for its session. */
+  requiredSources?: string[]
+  tags?: string[]
+  source: { type: 'local' }
+  createdAt: string
+  updatedAt: string
+  /** Keys of other readers, such as the apps bound to the agent, are kept as they are. */
+  [key: string]: unknown
+}
+
+/** The part of JSON Schema that is checked. Other keywords may stand beside it. */
+export interface RunnableAgentSchema {
+  type: 'string' | 'number' | 'integer' | 'boolean' | 'object' | 'array'
+  enum?: unknown[]
+  required?: string[]
+  properties?: Record<string, RunnableAgentSchema>
+  items?: RunnableAgentSchema
+  [key: string]: unknown
+}
+
+export interface RunnableAgentIssue {
+  /** Where it is, with dots: "inputSchema.properties.topic.type". */
+  path: string
+  message: string
+}
+
+export interface RunnableAgentValidation {
+  valid: boolean
+  issues: RunnableAgentIssue[]
+}

@@ -1,0 +1,156 @@
+import { randomBytes } from 'node:crypto'
+import { closeSync, openSync } from 'node:fs'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { readCommandOutput } from './command-output'
+import { commandLineOf, stopProcessTree } from './process-tree'
+import { type ShellSurroundings, startShell } from './shell-process'
+import type { BackgroundJob } from './tools/tool-types'
+
+const KEPT_MS = 7 * 24 * 60 * 60 * 1000
+const KILL_AFTER_MS = 1_500
+
+/**
+ * Runs the command and reports its exit code on channel 3, even when this program is gone by then.
+ * The application ends a background shell by the text of its command, and finds only processes that carry it;
+ * what else belongs to the group then ends too.
+ */
+const WATCHED_COMMAND = `
+finish() { printf %s "$1" >&3; trap '' TERM; kill -TERM 0; exit "$1"; }
+trap 'finish 143' TERM
+eval "$1" 3>&- &
+wait "$!"
+code=$?
+case $code in 137|143) finish "$code";; esac
+printf %s "$code" >&3
+exit "$code"`
+
+const recordSchema = z.object({ pid: z.number().int().positive(), command: z.string() })
+
+/** A background shell as it is now, also one of an earlier query. */
+export interface BackgroundShellState {
+  command: string
+  isRunning: boolean
+  /** Missing while it runs, and when something ended it from outside. */
+  exitCode?: number
+  output: string
+}
+
+/** Starts, finds and ends shells that outlive the query. All that is known about them lies in one folder. */
+export class BackgroundShells {
+  private readonly folder: string
+
+  constructor(configFolder: string) {
+    this.folder = join(configFolder, 'background')
+  }
+
+  async start(
+    command: string,
+    dangerouslyDisableSandbox: boolean | undefined,
+    surroundings: ShellSurroundings,
+  ): Promise<BackgroundJob> {
+    await mkdir(this.folder, { recursive: true, mode: 0o700 })
+    await this.forgetOldShells()
+    const id = `shell-${randomBytes(5).toString('hex')}`
+    const output = openSync(this.file(id, 'log'), 'ax', 0o600)
+    const report = openSync(this.file(id, 'exit'), 'ax', 0o600)
+    try {
+      const shellArguments = ['-c', WATCHED_COMMAND, id, command]
+      // Commands often arrive quoted once more; the application looks for the text that the model wrote.
+      const asWritten = command.replaceAll(`'\\''`, `'`)
+      if (asWritten !== command) shellArguments.push(asWritten)
+      const start = { shellArguments, dangerouslyDisableSandbox, output, report, ownGroup: true }
+      const shell = await startShell(start, surroundings)
+      await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command }), { mode: 0o600 })
+      return {
+        id,
+        kind: 'shell',
+        outputFile: this.file(id, 'log'),
+        ended: shell.ended.then(code => ({
+          status: code === 0 ? 'completed' : code === 143 || code === 137 ? 'stopped' : 'failed',
+          summary: `Background command ended with exit code ${code}: ${shortened(asWritten)}`,
+        })),
+        stop: () => void this.stop(id).catch(() => {}),
+      }
+    } catch (error) {
+      await this.forget(id)
+      throw error
+    } finally {
+      closeSync(output)
+      closeSync(report)
+    }
+  }
+
+  async find(id: string): Promise<BackgroundShellState | undefined> {
+    const record = await this.read(id)
+    if (!record) return undefined
+    const isRunning = await this.isRunning(id, record.pid)
+    const exitCode = isRunning ? '' : await readFile(this.file(id, 'exit'), 'utf8').catch(() => '')
+    return {
+      command: record.command,
+      isRunning,
+      exitCode: exitCode === '' ? undefined : Number(exitCode),
+      output: await readCommandOutput(this.file(id, 'log')).catch(() => ''),
+    }
+  }
+
+  /** Whether the shell was still running. */
+  async stop(id: string): Promise<boolean> {
+    const record = await this.read(id)
+    if (!record || !(await this.isRunning(id, record.pid))) return false
+    if (process.platform === 'win32') {
+      await stopProcessTree(record.pid)
+      return true
+    }
+    sendToGroup(record.pid, 'SIGTERM')
+    const deadline = Date.now() + KILL_AFTER_MS
+    while (sendToGroup(record.pid, 0) && Date.now() < deadline) await new Promise(next => setTimeout(next, 30))
+    sendToGroup(record.pid, 'SIGKILL')
+    return true
+  }
+
+  /** A process number is used again some day; only the shell itself carries its id. */
+  private async isRunning(id: string, pid: number): Promise<boolean> {
+    return (await commandLineOf(pid))?.includes(id) ?? false
+  }
+
+  private async read(id: string) {
+    if (!/^shell-[0-9a-f]+$/.test(id)) return undefined
+    const text = await readFile(this.file(id, 'json'), 'utf8').catch(() => undefined)
+    return text === undefined ? undefined : recordSchema.parse(JSON.parse(text))
+  }
+
+  private file(id: string, kind: 'json' | 'log' | 'exit'): string {
+    return join(this.folder, `${id}.${kind}`)
+  }
+
+  private async forget(id: string): Promise<void> {
+    await Promise.all((['json', 'log', 'exit'] as const).map(kind => rm(this.file(id, kind), { force: true })))
+  }
+
+  private async forgetOldShells(): Promise<void> {
+    for (const name of await readdir(this.folder)) {
+      const id = /^(.+)\.json$/.exec(name)?.[1]
+      if (!id) continue
+      // A server that still writes is not old.
+      const newest = await stat(this.file(id, 'log')).catch(() => undefined)
+      if (newest && Date.now() - newest.mtimeMs < KEPT_MS) continue
+      const record = await this.read(id).catch(() => undefined)
+      if (!record || !(await this.isRunning(id, record.pid))) await this.forget(id)
+    }
+  }
+}
+
+function sendToGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-leader, signal)
+  } catch {
+    return false
+  }
+}
+
+function shortened(text: string): string {
+  const [line = ''] = text.trim().split('\n')
+  return line.length > 120 ? `${line.slice(0, 120)}…` : line
+}
