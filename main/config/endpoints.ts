@@ -21,6 +21,39 @@ export const TOKEN_URL = address('KORVANE_TOKEN_URL', `${CLOUD_API_URL}/oauth2/t
 /** KORVANE_DATA_SERVICE_URL: the maker's data service, an MCP server. */
 export const DATA_SERVICE_URL = address('KORVANE_DATA_SERVICE_URL', `${CLOUD_API_URL}/mcp`)
 
+// The services that REST sources sign in at. A setting holds the base address; the paths belong to the providers.
+
+const GOOGLE_ACCOUNTS = address('KORVANE_GOOGLE_ACCOUNTS_URL', 'https://accounts.google.com')
+const GOOGLE_OAUTH = address('KORVANE_GOOGLE_OAUTH_URL', 'https://oauth2.googleapis.com')
+const GOOGLE_API = address('KORVANE_GOOGLE_API_URL', 'https://www.googleapis.com')
+const GOOGLE_CONSOLE = address('KORVANE_GOOGLE_CONSOLE_URL', 'https://console.cloud.google.com')
+const SLACK = address('KORVANE_SLACK_URL', 'https://slack.com')
+const MICROSOFT_LOGIN = address('KORVANE_MICROSOFT_LOGIN_URL', 'https://login.microsoftonline.com')
+const MICROSOFT_GRAPH = address('KORVANE_MICROSOFT_GRAPH_URL', 'https://graph.microsoft.com')
+/** KORVANE_OAUTH_RELAY_URL: brings the browser on to this machine where a provider allows no loopback address. */
+const OAUTH_RELAY = address('KORVANE_OAUTH_RELAY_URL', CLOUD_API_URL)
+
+export const GOOGLE_ENDPOINTS = {
+  authorization: `${GOOGLE_ACCOUNTS}/o/oauth2/v2/auth`,
+  token: `${GOOGLE_OAUTH}/token`,
+  userInfo: `${GOOGLE_API}/oauth2/v2/userinfo`,
+  scopePrefix: `${GOOGLE_API}/auth/`,
+  credentialsPage: `${GOOGLE_CONSOLE}/apis/credentials`,
+}
+
+export const SLACK_ENDPOINTS = {
+  authorization: `${SLACK}/oauth/v2/authorize`,
+  token: `${SLACK}/api/oauth.v2.access`,
+  relayCallback: `${OAUTH_RELAY}/auth/slack/callback`,
+}
+
+export const MICROSOFT_ENDPOINTS = {
+  authorization: `${MICROSOFT_LOGIN}/common/oauth2/v2.0/authorize`,
+  token: `${MICROSOFT_LOGIN}/common/oauth2/v2.0/token`,
+  profile: `${MICROSOFT_GRAPH}/v1.0/me`,
+  scopePrefix: `${MICROSOFT_GRAPH}/`,
+}
+
 /** KORVANE_PIP_INDEX_URL: where pip installs from. Empty: the index that pip itself is set up with. */
 export const pipIndexUrl = (): string => address('KORVANE_PIP_INDEX_URL', '')
 

@@ -38,10 +38,14 @@ export const helperModel = (env: Environment): string | undefined =>
 
 /** The credentials that this program was given. They may show up anywhere, as in the output of a command. */
 export function secretsOf(env: Environment): string[] {
-  const values = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'].map(name => setting(env, name))
+  const values = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'].map(name =>
+    setting(env, name),
+  )
   const headerValues = customHeaders(env).map(([, value]) => value)
   // Short values are words that occur in any text.
-  return [...new Set([...values, ...headerValues])].filter(value => value !== undefined && value.length >= 8) as string[]
+  return [...new Set([...values, ...headerValues])].filter(
+    value => value !== undefined && value.length >= 8,
+  ) as string[]
 }
 
 /** One "Name: value" a line. Lines that no request can carry are left out. */

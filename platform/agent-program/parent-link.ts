@@ -14,6 +14,8 @@ interface OpenQuestion {
 export class ParentLink {
   /** The conversation that messages belong to; empty until there is one. */
   sessionId = ''
+  /** The application reads nothing that comes after the result. */
+  hasResult = false
   private readonly questions = new Map<number, OpenQuestion>()
   private readonly interruption = new AbortController()
   private lastQuestion = 0
@@ -27,6 +29,7 @@ export class ParentLink {
 
   /** Resolves when the message was handed over. */
   send(message: WithoutIds<SdkMessage>): Promise<void> {
+    this.hasResult ||= message.type === 'result'
     const ids = { session_id: this.sessionId, uuid: randomUUID() }
     return writeFrame(this.output, { type: 'message', message: { ...message, ...ids } })
   }

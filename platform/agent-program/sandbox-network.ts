@@ -3,6 +3,7 @@ import { createServer, request, type Server } from 'node:http'
 import { connect, isIP, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setting } from './environment'
 import type { CommandLine, SandboxNetwork } from './sandbox'
 
 const SOCKET = 'proxy.sock'
@@ -134,14 +135,14 @@ function createProxyServer(allowedDomains: string[], env: NodeJS.ProcessEnv): Se
 
 /** A connection to a host, through the user's own proxy where one is set. */
 function openConnection(host: string, port: number, env: NodeJS.ProcessEnv): Promise<Socket> {
-  const setting = env.HTTPS_PROXY || env.https_proxy || env.HTTP_PROXY || env.http_proxy
+  const ownProxy = setting(env, 'HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy')
   return new Promise((resolve, reject) => {
-    if (!setting) {
+    if (!ownProxy) {
       const socket = connect({ host, port }, () => resolve(socket))
       socket.once('error', reject)
       return
     }
-    const proxy = new URL(setting)
+    const proxy = new URL(ownProxy)
     const authority = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`
     const credentials = `${decodeURIComponent(proxy.username)}:${decodeURIComponent(proxy.password)}`
     const headers: Record<string, string> = { host: authority }

@@ -65,10 +65,11 @@ export async function probeSandbox(
   env: NodeJS.ProcessEnv,
   platform: NodeJS.Platform = process.platform,
 ): Promise<SandboxAvailability> {
-  const kind = platform === 'linux' ? 'bubblewrap' : platform === 'darwin' ? 'seatbelt' : undefined
+  const kind: SandboxBackend['kind'] | undefined =
+    platform === 'linux' ? 'bubblewrap' : platform === 'darwin' ? 'seatbelt' : undefined
   const program = kind && findProgram(kind === 'bubblewrap' ? 'bwrap' : 'sandbox-exec', env)
   if (!kind || !program) return { state: 'missing' }
-  const backend = { kind, program }
+  const backend: SandboxBackend = { kind, program }
   const trial = sandboxCommand({ command: '/bin/sh', args: ['-c', ':'] }, { filesystem: EVERYTHING_WRITABLE }, backend)
   return new Promise(done => {
     execFile(trial.command, trial.args, { env, timeout: 5_000 }, (error, _output, errorOutput) => {

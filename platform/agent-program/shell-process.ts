@@ -73,11 +73,10 @@ async function confine(
   const locked = options.managedSettings?.sandbox.network
   if (availability.state !== 'ready') {
     // The application asks nobody about commands that it believes to be in the sandbox.
-    const needed = options.sandbox?.autoAllowBashIfSandboxed || (locked && availability.state === 'broken')
-    if (!needed) return { line: inner, env }
-    const reason = availability.state === 'broken' ? availability.reason : 'its program was not found'
+    const isNeeded = options.sandbox?.autoAllowBashIfSandboxed || locked
+    if (availability.state === 'missing' || !isNeeded) return { line: inner, env }
     throw new Error(
-      `The command was not run: the sandbox for shell commands cannot start on this computer (${reason}). ` +
+      `The command was not run: the sandbox for shell commands cannot start on this computer (${availability.reason}). ` +
         'Trying again will not help. Use the other tools, or tell the user about it.',
     )
   }

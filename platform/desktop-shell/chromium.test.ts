@@ -219,6 +219,31 @@ describe('a page in Chromium', () => {
   })
 })
 
+describe('a view', () => {
+  it('goes where its address leads, without reach of the program', async () => {
+    const window = await openWindow()
+    const view = shell.windows.createView()
+    window.addView(view)
+    view.setBounds({ x: 0, y: 85, width: 800, height: 500 })
+    const address = (title: string) => `data:text/html,<title>${title}</title>`
+    await view.page.load(address('first'))
+    await view.page.load(address('second'))
+    expect([view.page.title(), view.page.canGoForward()]).toEqual(['second', false])
+    expect(await view.page.run('typeof shell')).toBe('undefined')
+
+    const back = next(view.page.onLoadFinished)
+    view.page.goBack()
+    await back
+    expect([view.page.url(), view.page.canGoBack(), view.page.canGoForward()]).toEqual([address('first'), false, true])
+    expect(shell.windows.of(view.page)).toBe(window)
+    await expect(view.page.load('http://127.0.0.1:1/')).rejects.toThrow('ERR_')
+
+    view.page.close()
+    window.destroy()
+    expect(shell.windows.allPages()).not.toContain(view.page)
+  })
+})
+
 describe('the end', () => {
   it('comes in order: before-quit, each window, quit; and anyone may hold it', async () => {
     const window = await openWindow()

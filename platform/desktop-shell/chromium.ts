@@ -9,7 +9,6 @@ import { PageChannels } from './chromium/page-channels'
 import { PageServer } from './chromium/page-server'
 import { ChromiumWindows } from './chromium/windows'
 import { createDialogs } from './dialogs'
-import { createImages } from './images'
 import { createMenus } from './menus'
 import { SHELL_CHANNELS } from './page-messages'
 import { createSystem } from './system'
@@ -64,7 +63,10 @@ export function createChromiumShell({ appPath, ...options }: ChromiumShellOption
     dialogs: createDialogs(),
     menus: createMenus(),
     system,
-    images: createImages(),
+    images: {
+      // Its library is large, and nobody needs it before the first window shows.
+      decode: async bytes => (await import('./images')).createImages().decode(bytes),
+    },
     updater: createUpdater({ app }),
   }
 }

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: templates of automations look like this.
 import { expect, it } from 'vitest'
 import { buildBaseEventEnv, buildPromptEnv, expandEnvVars, parsePromptReferences } from './event-variables'
 

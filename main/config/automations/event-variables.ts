@@ -37,9 +37,7 @@ export function buildBaseEventEnv(
 export const buildPromptEnv = (event: string, payload: EventPayload): EventVariables =>
   buildBaseEventEnv(event, payload, sanitizeForShell)
 
-export const buildWebhookEnv = (event: string, payload: EventPayload): EventVariables =>
-  withWebhookVariables(buildBaseEventEnv(event, payload))
-
+/** Adds what the user has set for webhooks. Filled in when a request is sent, and never stored. */
 export function withWebhookVariables(eventVariables: EventVariables): EventVariables {
   const variables: Record<string, string> = { ...eventVariables }
   for (const [name, value] of Object.entries(process.env)) {

@@ -52,7 +52,7 @@ export function createVenv(
   if (ready || error) return Promise.resolve({ created: false, error })
 
   const creation = runCreation(paths, options)
-    .catch(String)
+    .catch((error: Error) => error.message)
     .then((failure): VenvCreation => {
       creations.delete(paths.root)
       if (failure === undefined) return { created: true }
@@ -70,8 +70,9 @@ async function runCreation(
 ): Promise<string | undefined> {
   await mkdir(paths.tmp, { recursive: true })
   await writeFile(unfinishedMark(paths), '')
-  // What an interrupted creation or a removed Python left behind: `venv` keeps dead links to interpreters.
-  await rm(paths.venv, { recursive: true, force: true })
+  // What an interrupted creation or a removed Python left behind: `venv` keeps dead links to interpreters. A creation
+  // that outlived a crash may still write here, hence the retries.
+  await rm(paths.venv, { recursive: true, force: true, maxRetries: 5 })
 
   const run = await executeScriptProcess({
     command: resolve(basePythonPath),

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { getKorvaneRuntimeHome } from '../../config/sessions/session-folders'
 import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
@@ -17,6 +18,8 @@ export interface RuntimeHomePaths {
 export function createRuntimeHomePaths(): RuntimeHomePaths {
   const root = getKorvaneRuntimeHome()
   const environments = resolveRequiredOwnedRoot('KORVANE_EXECUTION_ENVS_HOME')
+  // What links lead to can only be told for folders that exist.
+  for (const folder of [root, environments]) mkdirSync(folder, { recursive: true })
   const pythonEnvDir = (envId: string) => withinOwnedRoot(environments, join(environments, 'python', safeId(envId)))
   return {
     root,

@@ -8,7 +8,7 @@ export const killShellTool = defineTool({
     'Ends a background command that Bash started with `run_in_background`, with everything that it started itself. ' +
     'Works for commands of earlier turns too.',
   input: z.object({ shell_id: z.string().describe('The shell_id that Bash gave') }),
-  isReadOnly: true,
+  isReadOnly: false,
   async run({ shell_id }, { configFolder, background }) {
     if (background.find(shell_id)?.kind === 'subagent') {
       throw new Error(`${shell_id} is a subagent, not a shell.`)

@@ -64,7 +64,8 @@ export interface NestedConversation {
   model?: string
   /** The `Task` call; its tool messages go out with this id. */
   parentToolUseId: string
-  transcriptPath: string
+  /** Absent when the query keeps no transcripts. */
+  transcriptPath?: string
   signal: AbortSignal
 }
 

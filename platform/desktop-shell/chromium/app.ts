@@ -15,7 +15,7 @@ export interface AppFolders {
   userData: string
 }
 
-/** Switches that the shell itself needs as they are. */
+/** Chromium's command line as far as the program decides it. */
 export type Switches = Map<string, string | undefined>
 
 /** The program's life from start to end. */
@@ -53,7 +53,11 @@ export class ChromiumApp implements ShellApp {
     this.appPath = folders.appPath
     this.resourcesPath = folders.resourcesPath
     browser.onProcessGone(gone => this.processGone.fire(gone))
-    browser.onStartFailed(({ lastLines }) => this.fail(lastLines.join('\n')))
+    browser.onStartFailed(({ lastLines }) => {
+      if (this.ending) return
+      this.showErrorBox(`${App_Name} 启动失败`, `浏览器 Chromium 无法启动。\n${lastLines.join('\n')}`)
+      this.exit(1)
+    })
     windows.onPageGone(gone => this.processGone.fire(gone))
     windows.onAllClosed(() => {
       if (!this.asking && !this.ending) this.allWindowsClosed.fire()
@@ -69,10 +73,10 @@ export class ChromiumApp implements ShellApp {
     return name === 'logs' ? join(this.folders.userData, 'logs') : this.folders.userData
   }
 
-  /** Chromium starts here but is not waited for: the main process prepares its services meanwhile. */
+  /** Starts Chromium but doesn't wait for its window: the main process prepares its services meanwhile. */
   async whenReady(): Promise<void> {
+    await this.browser.start()
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit())
-    this.browser.start().catch(error => this.fail(error instanceof Error ? error.message : String(error)))
   }
 
   lockSingleInstance(): boolean {
@@ -131,11 +135,5 @@ export class ChromiumApp implements ShellApp {
 
   hasSwitch(name: string): boolean {
     return this.switches.has(name)
-  }
-
-  private fail(text: string): void {
-    if (this.ending) return
-    this.showErrorBox(`${App_Name} 启动失败`, `浏览器 Chromium 无法启动。\n${text}`)
-    this.exit(1)
   }
 }

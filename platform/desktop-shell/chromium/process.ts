@@ -51,7 +51,8 @@ const QUIET = [
   '--disable-default-apps',
   '--disable-quic',
   '--disable-sync',
-  '--disable-features=Translate',
+  // Pages that come back out of a cache would not report that they have loaded.
+  '--disable-features=BackForwardCache,Translate',
   '--hide-crash-restore-bubble',
   '--password-store=basic',
 ]

@@ -1,0 +1,136 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { z } from 'zod'
+import { debugLog } from './interceptor-log'
+
+export { debugLog }
+
+// The agent program alone sees the provider's replies. It tells the main process about them in two small files of the
+// session's folder. Both sides use this module, so it must do without database, desktop shell and configuration.
+
+const MAX_ERROR_AGE_MS = 5 * 60_000
+
+const capturedApiErrorSchema = z.object({
+  status: z.int(),
+  statusText: z.string().optional(),
+  message: z.string(),
+  /** Milliseconds since the epoch. */
+  timestamp: z.number().catch(0),
+})
+
+/** The API's reply that ended the agent program's last call. */
+export type CapturedApiError = z.infer<typeof capturedApiErrorSchema>
+
+const optionalText = z.string().optional().catch(undefined)
+const metadataFileSchema = z.record(
+  z.string(),
+  z.looseObject({ intent: optionalText, displayName: optionalText }).catch({}),
+)
+
+/** What the model said about one of its tool calls. */
+export interface ToolMetadata {
+  /** What the call is for. */
+  intent?: string
+  /** A short label for the call. */
+  displayName?: string
+}
+
+/** Tool-use id to metadata. */
+export type ToolMetadataRecords = Record<string, ToolMetadata>
+
+/**
+ * The folder of the session that this process works for. Only agent programs have one;
+ * the main process serves many sessions and names the folder in each call.
+ */
+export const ownSessionFolder = (): string | undefined => process.env.DRELLIS_SESSION_DIR?.trim() || undefined
+
+/** Without a session the configuration folder holds the file, as for tests of a connection. */
+function errorFile(sessionFolder = ownSessionFolder()): string | undefined {
+  const folder = sessionFolder ?? process.env.DRELLIS_CONFIG_DIR?.trim()
+  return folder ? join(folder, 'api-error.json') : undefined
+}
+
+export function writeCapturedApiError(error: CapturedApiError, sessionFolder?: string): void {
+  const file = errorFile(sessionFolder)
+  if (!file) return
+  try {
+    replaceFile(file, error)
+  } catch (failure) {
+    debugLog(`[writeCapturedApiError] Failed for file=${file}: ${messageOf(failure)}`)
+  }
+}
+
+/** Takes the captured error: a second reader finds none. An old one is dropped. */
+export function getLastApiError(sessionFolder?: string): CapturedApiError | undefined {
+  const error = takeCapturedError(errorFile(sessionFolder))
+  if (!error) return undefined
+  const age = Date.now() - error.timestamp
+  if (age >= MAX_ERROR_AGE_MS) {
+    debugLog(`[getLastApiError] Error too old (${age}ms > ${MAX_ERROR_AGE_MS}ms)`)
+    return undefined
+  }
+  debugLog(`[getLastApiError] Found error (age ${age}ms): ${error.status}`)
+  return error
+}
+
+function takeCapturedError(file: string | undefined): CapturedApiError | undefined {
+  if (!file || !existsSync(file)) return undefined
+  try {
+    const error = capturedApiErrorSchema.parse(JSON.parse(readFileSync(file, 'utf8')))
+    removeFile(file)
+    return error
+  } catch {
+    return undefined
+  }
+}
+
+function removeFile(file: string): void {
+  try {
+    rmSync(file)
+    debugLog('[getStoredError] Popped error file')
+  } catch (error) {
+    debugLog(`[getStoredError] Error file stays: ${messageOf(error)}`)
+  }
+}
+
+const metadataFile = (folder: string): string => join(folder, 'tool-metadata.json')
+
+/** Empty when the file is missing or damaged. */
+export function readMetadataFileFromDir(folder: string): ToolMetadataRecords {
+  try {
+    return metadataFileSchema.parse(JSON.parse(readFileSync(metadataFile(folder), 'utf8')))
+  } catch (error) {
+    debugLog(`[toolMetadataStore.read] Failed for dir=${folder}: ${messageOf(error)}`)
+    return {}
+  }
+}
+
+const MERGE_ATTEMPTS = 2
+
+/** Changes the session's metadata file on top of what other processes have written. Without a session it does nothing. */
+export function mergeAndWriteMetadata(
+  update: (records: ToolMetadataRecords) => void,
+  sessionFolder = ownSessionFolder(),
+): void {
+  if (!sessionFolder) return
+  for (let attempt = 1; attempt <= MERGE_ATTEMPTS; attempt += 1) {
+    try {
+      const records = readMetadataFileFromDir(sessionFolder)
+      update(records)
+      replaceFile(metadataFile(sessionFolder), records)
+      return
+    } catch (error) {
+      debugLog(`[toolMetadataStore.merge] Attempt ${attempt}/${MERGE_ATTEMPTS} failed: ${messageOf(error)}`)
+    }
+  }
+}
+
+/** Readers see the old content or the new, never a part. */
+function replaceFile(file: string, content: unknown): void {
+  mkdirSync(dirname(file), { recursive: true })
+  const temporaryFile = `${file}.${process.pid}.tmp`
+  writeFileSync(temporaryFile, JSON.stringify(content), { mode: 0o600 })
+  renameSync(temporaryFile, file)
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

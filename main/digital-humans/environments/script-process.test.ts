@@ -1,0 +1,65 @@
+import { spawnSync } from 'node:child_process'
+import { tmpdir } from 'node:os'
+import { expect, it } from 'vitest'
+import { executeScriptProcess, type ScriptProcessRequest } from './script-process'
+import { commandLine } from './windows-batch'
+
+const run = (program: string, request: Partial<ScriptProcessRequest> = {}) =>
+  executeScriptProcess({
+    command: process.execPath,
+    args: ['-e', program],
+    cwd: tmpdir(),
+    env: { PATH: process.env.PATH },
+    timeoutMs: 20_000,
+    maxCaptureChars: 1_000,
+    ...request,
+  })
+
+/** A process that has ended can stay in the table for a while, as "Z". */
+const isAlive = (pid: number) => /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)]).stdout.toString())
+
+it('gives the program its input and answers with what it says', async () => {
+  const program = 'process.stdin.on("data", d => console.error("got " + d)).on("end", () => process.exit(3))'
+  expect(await run(program, { stdin: '你好' })).toMatchObject({ stderr: 'got 你好\n', code: 3, timedOut: false })
+})
+
+it('reads on after the limit, so that the program comes to its end', async () => {
+  const { stdout, code } = await run('process.stdout.write("x".repeat(3_000_000))', { maxCaptureChars: 5 })
+  expect({ stdout, code }).toEqual({ stdout: 'xxxxx', code: 0 })
+})
+
+it('survives a program that does not read its input', async () => {
+  expect(await run('process.stdin.destroy()', { stdin: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 })
+})
+
+it('fails when the program is not there', async () => {
+  await expect(run('', { command: '/no/such/program' })).rejects.toThrow('ENOENT')
+})
+
+it('ends a program after its time together with its children', async () => {
+  const program = `
+    const child = require('node:child_process').spawn('sleep', ['60'], { stdio: 'inherit' })
+    console.log(child.pid)`
+  const result = await run(program, { timeoutMs: 700 })
+  expect(result).toMatchObject({ code: null, timedOut: true })
+  await expect.poll(() => isAlive(Number(result.stdout))).toBe(false)
+})
+
+it('does not wait for a process that went its own way and holds the output open', async () => {
+  const program = `
+    const child = require('node:child_process').spawn('sleep', ['60'], { stdio: 'inherit', detached: true })
+    console.log(child.pid)`
+  const result = await run(program, { timeoutMs: 700 })
+  expect(result.timedOut).toBe(true)
+  expect(result.durationMs).toBeLessThan(10_000)
+  process.kill(Number(result.stdout))
+})
+
+it('lets the shell start batch files on Windows only, and hides every argument from it', () => {
+  const args = ['a&b', 'say "hi"', 'C:\\x\\']
+  expect(commandLine('/bin/tool.cmd', args, 'linux')).toEqual({ command: '/bin/tool.cmd', args, verbatim: false })
+  expect(commandLine('C:\\node.exe', args, 'win32').args).toBe(args)
+  expect(commandLine('C:\\tool.CMD', args, 'win32').args.at(-1)).toBe(
+    '"C:\\tool.CMD ^^^"a^^^&b^^^" ^^^"say^^^ \\^^^"hi\\^^^"^^^" ^^^"C:\\x\\\\^^^""',
+  )
+})

@@ -1,0 +1,72 @@
+import type { Expansion } from './nodes'
+
+/** A text and the tokens that the shell sees in it. */
+export interface LexedShell {
+  text: string
+  tokens: ShellToken[]
+}
+
+export interface LexedExpansion extends Expansion {
+  /** The commands inside a command or process substitution. */
+  inner?: LexedShell
+}
+
+interface TokenPlace {
+  start: number
+  end: number
+}
+
+export interface WordToken extends TokenPlace {
+  kind: 'word'
+  /** As written. */
+  raw: string
+  /** Without quotes and escapes; expansions stand as written. */
+  text: string
+  expansions: LexedExpansion[]
+  /** Where in `text` the unquoted characters of brace lists and wildcards stand. */
+  marks: number[]
+  /** Where in `text` the first quoted or expanded part begins; absent for a plain word. */
+  quotedFrom?: number
+}
+
+export interface HereDocumentBody {
+  body: string
+  expansions: LexedExpansion[]
+}
+
+export interface RedirectToken extends TokenPlace {
+  kind: 'redirect'
+  /** Without a descriptor number in front. The next token is the target. */
+  operator: string
+  hereDocument?: HereDocumentBody
+}
+
+export interface OperatorToken extends TokenPlace {
+  kind: 'operator'
+  /** A control operator, a parenthesis or a line break. */
+  operator: string
+}
+
+export type ShellToken = WordToken | RedirectToken | OperatorToken
+
+/** The text is no valid shell command, or one whose meaning is not certain. */
+export class ShellSyntaxError extends Error {}
+
+/** A place in a text that is being read. */
+export interface Source {
+  readonly text: string
+  at: number
+  /** How many expansions enclose the place. */
+  depth: number
+}
+
+const MAX_DEPTH = 50
+
+/** Reads what lies inside an expansion, which must not nest without end. */
+export function nested<T>(source: Source, read: () => T): T {
+  if (source.depth >= MAX_DEPTH) throw new ShellSyntaxError('Expansions are nested too deeply')
+  source.depth++
+  const result = read()
+  source.depth--
+  return result
+}

@@ -1,0 +1,56 @@
+import type { LoadedSource } from '../../../common/sources/source-types'
+import type { StoredCredential } from '../../config/credentials/credential-id'
+import { refreshGenericOAuthToken } from '../oauth/generic-oauth'
+import { refreshGoogleToken } from '../oauth/google-oauth'
+import { DrellisOAuth } from '../oauth/mcp-oauth'
+import { refreshMicrosoftToken } from '../oauth/microsoft-oauth'
+import { refreshSlackToken } from '../oauth/slack-oauth'
+import type { ProviderTokens } from '../oauth/token-request'
+import { renewThroughEndpoint } from './renew-endpoint'
+
+/**
+ * The credential with a new token, from whoever issued the old one. Null when the source names nobody to ask.
+ * The source brings its private configuration along.
+ */
+export async function renewCredential(
+  { config }: LoadedSource,
+  credential: StoredCredential,
+): Promise<StoredCredential | null> {
+  const { api } = config
+  if (config.type === 'api' && api?.renewEndpoint?.path) {
+    return { ...credential, ...(await renewThroughEndpoint(api, api.renewEndpoint, credential.value)) }
+  }
+  const tokens = await requestTokens(config, credential)
+  if (!tokens) return null
+  // Some servers end the old refresh token with each new one, others never send another.
+  const { accessToken: value, refreshToken = credential.refreshToken, expiresAt } = tokens
+  return { ...credential, value, refreshToken, expiresAt }
+}
+
+async function requestTokens(
+  { type, provider, api, mcp }: LoadedSource['config'],
+  { refreshToken, clientId, clientSecret }: StoredCredential,
+): Promise<ProviderTokens | null> {
+  if (!refreshToken) return null
+  if (type === 'mcp') {
+    if (!mcp?.url) return null
+    if (!clientId) throw new Error('Missing clientId for token refresh')
+    return refreshMcpToken(mcp.url, refreshToken, clientId)
+  }
+  if (provider === 'google') return refreshGoogleToken(refreshToken, clientId, clientSecret)
+  if (provider === 'slack') return refreshSlackToken(refreshToken, clientId)
+  if (provider === 'microsoft') return refreshMicrosoftToken(refreshToken)
+  if (api?.authType !== 'oauth') return null
+  const { oauth, baseUrl } = api
+  if (oauth?.tokenUrl) {
+    const secret = clientSecret ?? oauth.clientSecret
+    return refreshGenericOAuthToken(refreshToken, oauth.tokenUrl, clientId ?? oauth.clientId, secret)
+  }
+  // An API that signs in the way MCP servers do.
+  return baseUrl && clientId ? refreshMcpToken(baseUrl, refreshToken, clientId) : null
+}
+
+function refreshMcpToken(mcpUrl: string, refreshToken: string, clientId: string): Promise<ProviderTokens> {
+  const silent = { onStatus: () => {}, onError: () => {} }
+  return new DrellisOAuth({ mcpUrl }, silent).refreshAccessToken(refreshToken, clientId)
+}

@@ -1,0 +1,98 @@
+import { z } from 'zod'
+import type { LoadedSource } from '../../../common/sources/source-types'
+import { DATA_SERVICE_URL, TOKEN_URL } from '../../config/endpoints'
+import { debug } from '../../shell/logging/debug-logger'
+import { errorText, type OAuthCallbacks } from '../oauth/oauth-basics'
+import { postForm } from '../oauth/token-request'
+import { markSourceAuthenticated } from '../sources'
+import { getCurrentProductAccountCredentialScope, requireProductAccount } from './product-account'
+import type { AuthorizationResult, SourceCredentialManager } from './source-credential-manager'
+
+const TOKEN_EXCHANGE_CLIENT_ID = 'tml-product'
+const TOKEN_EXCHANGE_SUBJECT_TOKEN_TYPE = 'urn:tml:params:oauth:token-type:login-token'
+const DEFAULT_LIFETIME_S = 3600
+const ACCOUNT_CHANGED = '产品账号已切换，请重新连接该连接器'
+
+export interface ExchangedToken {
+  accessToken: string
+  /** Seconds. */
+  expiresIn?: number
+  /** The account whose login was sent, which may have signed out meanwhile. */
+  credentialScope: string
+}
+
+const answerSchema = z.object({ access_token: z.string().min(1), expires_in: z.number().optional().catch(undefined) })
+
+/** Gets a token of the data service for the login of the product account (RFC 8693). */
+export async function exchangeProductToken(): Promise<ExchangedToken> {
+  const { loginToken, credentialScope } = requireProductAccount()
+  const response = await postForm(TOKEN_URL, {
+    grant_type: 'urn:ietf:params:oauth:grant-type:token-exchange',
+    client_id: TOKEN_EXCHANGE_CLIENT_ID,
+    subject_token: loginToken,
+    subject_token_type: TOKEN_EXCHANGE_SUBJECT_TOKEN_TYPE,
+    resource: DATA_SERVICE_URL,
+  })
+  if (!response.ok) {
+    const text = await response.text().catch(() => '')
+    throw new Error(`令牌置换失败 (${response.status}): ${text.slice(0, 200)}`)
+  }
+  const { data } = answerSchema.safeParse(await response.json())
+  if (!data) throw new Error('令牌置换响应缺少 access_token')
+  debug(`[token-exchange] exchanged product token (expires_in=${data.expires_in ?? 'unknown'})`)
+  return { accessToken: data.access_token, expiresIn: data.expires_in, credentialScope }
+}
+
+/** Connects one of the maker's connectors. A valid token of the account, from whichever workspace, is used again. */
+export async function authenticateTokenExchange(
+  manager: SourceCredentialManager,
+  source: LoadedSource,
+  { onStatus, onError }: OAuthCallbacks,
+): Promise<AuthorizationResult> {
+  const { slug } = source.config
+  // The user can change accounts during every wait.
+  const requireCurrent = (scope: string) => {
+    if (getCurrentProductAccountCredentialScope() !== scope) throw new Error(ACCOUNT_CHANGED)
+  }
+  try {
+    const scope = getCurrentProductAccountCredentialScope()
+    const stored = await manager.load(source, scope)
+    requireCurrent(scope)
+    const isReusable = Boolean(stored?.value) && !manager.isExpired(stored ?? {})
+    if (!isReusable) requireCurrent((await saveTokenExchangeCredential(manager, source)).credentialScope)
+    markSourceAuthenticated(source.workspaceRootPath, slug)
+    onStatus(isReusable ? `Product account credential reused for ${slug}` : `Token exchange complete for ${slug}`)
+    return { success: true }
+  } catch (error) {
+    onError(errorText(error))
+    return { success: false, error: errorText(error) }
+  }
+}
+
+/** These connectors have no refresh token: the login is exchanged again. Null when that fails. */
+export async function exchangeInsteadOfRefresh(
+  manager: SourceCredentialManager,
+  source: LoadedSource,
+  scope: string,
+): Promise<string | null> {
+  try {
+    const { accessToken, credentialScope } = await saveTokenExchangeCredential(manager, source)
+    if (credentialScope !== scope || getCurrentProductAccountCredentialScope() !== scope) return null
+    markSourceAuthenticated(source.workspaceRootPath, source.config.slug)
+    return accessToken
+  } catch (error) {
+    debug(`[SourceCredentialManager] Token exchange failed for ${source.config.slug}: ${errorText(error)}`)
+    return null
+  }
+}
+
+/** Files the token under the account that it was issued for, also when that one has signed out meanwhile. */
+async function saveTokenExchangeCredential(
+  manager: SourceCredentialManager,
+  source: LoadedSource,
+): Promise<ExchangedToken> {
+  const exchanged = await exchangeProductToken()
+  const expiresAt = Date.now() + (exchanged.expiresIn || DEFAULT_LIFETIME_S) * 1000
+  await manager.save(source, { value: exchanged.accessToken, expiresAt }, exchanged.credentialScope)
+  return exchanged
+}

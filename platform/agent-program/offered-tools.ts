@@ -1,0 +1,104 @@
+import type { ApiTool } from '../agent-sdk/messages-api'
+import type { ToolDescription } from '../agent-sdk/types'
+import { isOn } from './environment'
+import type { QueryScope } from './query-scope'
+import { outcomeOf } from './tool-outcome'
+import { BUILT_IN_TOOLS } from './tools'
+import type { ToolContext, ToolOutcome } from './tools/tool-types'
+
+/** A tool that the model may call, wherever it runs. */
+export interface OfferedTool {
+  name: string
+  description: string
+  inputSchema: Record<string, unknown>
+  /** Runs without asking. */
+  isPlainRead: boolean
+  /** Waits until the calls before it are done. */
+  runsInTurn: boolean
+  run(input: Record<string, unknown>, context: ToolContext): Promise<ToolOutcome>
+}
+
+/** Every tool of the query by the name that the model uses. */
+export function offeredTools(scope: QueryScope): Map<string, OfferedTool> {
+  const { tools: wanted = [], disallowedTools = [], mcpServers } = scope.options
+  const offered = new Map<string, OfferedTool>()
+  const offer = (tool: OfferedTool) => {
+    if (!disallowedTools.includes(tool.name) && !offered.has(tool.name)) offered.set(tool.name, tool)
+  }
+
+  for (const { name, description, inputSchema, isReadOnly, run } of BUILT_IN_TOOLS) {
+    if (Array.isArray(wanted) && !wanted.includes(name)) continue
+    if (name === 'Skill' && scope.skills.length === 0) continue
+    offer({
+      name,
+      description: typeof description === 'string' ? description : description(scope.skills),
+      inputSchema,
+      isPlainRead: isReadOnly,
+      runsInTurn: !isReadOnly,
+      run,
+    })
+  }
+  for (const [key, server] of Object.entries(mcpServers)) {
+    if (server.type === 'sdk') {
+      for (const tool of server.tools) {
+        offer({
+          ...serverTool(key, tool),
+          isPlainRead: tool.annotations?.readOnlyHint === true,
+          run: async input => outcomeOf(await scope.parent.ask('tool', { server: key, tool: tool.name, input })),
+        })
+      }
+    } else {
+      for (const tool of scope.servers.toolsOf(key)) {
+        offer({
+          ...serverTool(key, tool),
+          // What a foreign server says about itself frees it from no question.
+          isPlainRead: false,
+          run: async (input, { signal }) => outcomeOf(await scope.servers.callTool(key, tool.name, input, signal)),
+        })
+      }
+    }
+  }
+  return offered
+}
+
+const serverTool = (key: string, { name, description, inputSchema }: ToolDescription) => ({
+  // One name in another form, and the endpoint refuses the whole request.
+  name: `mcp__${key}__${name}`.replace(/[^\w-]/g, '_').slice(0, 128),
+  description,
+  inputSchema: { type: 'object', properties: {}, ...inputSchema },
+  runsInTurn: false,
+})
+
+const PURPOSE_FIELDS = {
+  _displayName: { type: 'string', description: 'A short name for this call, two to four words, shown to the user.' },
+  _intent: { type: 'string', description: 'What this call is for, in one or two sentences, shown to the user.' },
+}
+
+/** The tools as a request lists them. */
+export function apiTools(tools: Iterable<OfferedTool>, env: NodeJS.ProcessEnv): ApiTool[] {
+  const asksForPurpose = isOn(env, 'DRELLIS_INTERCEPTOR_RICH_TOOL_DESCRIPTIONS')
+  return [...tools].map(({ name, description, inputSchema }) => ({
+    name,
+    description,
+    input_schema: asksForPurpose
+      ? { ...inputSchema, properties: { ...PURPOSE_FIELDS, ...propertiesOf(inputSchema) } }
+      : inputSchema,
+  }))
+}
+
+const propertiesOf = ({ properties }: Record<string, unknown>): Record<string, unknown> =>
+  typeof properties === 'object' && properties !== null ? { ...properties } : {}
+
+/** Parts the arguments of a tool from what the call says about its purpose, unless the tool has such arguments itself. */
+export function splitInput(
+  tool: OfferedTool | undefined,
+  input: Record<string, unknown>,
+): { input: Record<string, unknown>; ownPurpose: Record<string, unknown> } {
+  const own = tool ? propertiesOf(tool.inputSchema) : {}
+  const entries = Object.entries(input)
+  const isPurpose = (name: string) => name in PURPOSE_FIELDS
+  return {
+    input: Object.fromEntries(entries.filter(([name]) => !isPurpose(name))),
+    ownPurpose: Object.fromEntries(entries.filter(([name]) => isPurpose(name) && name in own)),
+  }
+}

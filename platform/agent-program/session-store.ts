@@ -1,0 +1,159 @@
+import { randomUUID } from 'node:crypto'
+import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { ApiMessage, ApiResponse, RequestBlock } from '../agent-sdk/messages-api'
+import type { ProgramOptions } from '../agent-sdk/protocol'
+import { apiMessages, isToolUse, type SessionEntry } from './history'
+
+/** A conversation and its file, to which lines are only added. What is added is on disk afterwards. */
+export class SessionStore {
+  private readonly entries: SessionEntry[] = []
+  private startsWithin = false
+
+  constructor(
+    /** Without a file the conversation is forgotten with the query. */
+    private readonly file?: string,
+    /** A subagent's conversation shares them with the one around it. */
+    readonly knownIds = new Set<string>(),
+  ) {}
+
+  /** Nothing when there is no such conversation. */
+  static load(file: string): SessionStore | undefined {
+    let text: string
+    try {
+      text = readFileSync(file, 'utf8')
+    } catch {
+      return undefined
+    }
+    const store = new SessionStore(file)
+    // The program may have been killed within its last line.
+    store.startsWithin = text !== '' && !text.endsWith('\n')
+    for (const line of text.split('\n')) {
+      const entry = parseEntry(line)
+      if (entry) store.remember(entry)
+    }
+    return store
+  }
+
+  /** A conversation of its own that begins like this one, up to and including the given response. */
+  fork(file: string | undefined, lastResponse?: string): { store: SessionStore; isFound: boolean } {
+    const end = this.entries.findIndex(entry => entry.type === 'assistant' && entry.id === lastResponse) + 1
+    const store = new SessionStore(file)
+    store.append(...(end > 0 ? this.entries.slice(0, end) : this.entries))
+    return { store, isFound: lastResponse === undefined || end > 0 }
+  }
+
+  get isEmpty(): boolean {
+    return this.entries.length === 0
+  }
+
+  /** Everything that a request for this model has to hold. */
+  messages(model: string): ApiMessage[] {
+    return apiMessages(this.entries, model)
+  }
+
+  /** Roughly how much the next request will hold. */
+  get contextTokens(): number {
+    let added = 0
+    for (const entry of this.entries.toReversed()) {
+      if (entry.type === 'assistant') return entry.contextTokens + added
+      if (entry.type === 'user') added += estimateTokens(entry.content)
+      if (entry.type === 'summary') return estimateTokens([{ type: 'text', text: entry.text }]) + added
+    }
+    return added
+  }
+
+  addUserMessage(content: string | RequestBlock[]): void {
+    const blocks: RequestBlock[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
+    this.append({ type: 'user', uuid: randomUUID(), content: blocks })
+  }
+
+  addResponse({ id, content, usage }: ApiResponse, model: string): void {
+    const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = usage
+    const cached = (cache_read_input_tokens ?? 0) + (cache_creation_input_tokens ?? 0)
+    this.append({ type: 'assistant', id, model, content, contextTokens: input_tokens + cached + output_tokens })
+  }
+
+  /** Takes back what the endpoint refused, so that the conversation can go on without it. */
+  withdrawLastUserMessage(): void {
+    const last = this.entries.at(-1)
+    if (last?.type === 'user') this.append({ type: 'withdrawn', uuid: last.uuid })
+  }
+
+  replaceBySummary(text: string): void {
+    this.append({ type: 'summary', text })
+  }
+
+  /** The given id, unless it has another form or occurred before. Ids lead to places in the conversation. */
+  acceptId(id: string | undefined, prefix: 'msg_' | 'toolu_'): string {
+    const form = prefix === 'msg_' ? /^msg_[A-Za-z0-9]+$/ : /^[\w-]+$/
+    const accepted = id && form.test(id) && !this.knownIds.has(id) ? id : prefix + randomUUID().replaceAll('-', '')
+    this.knownIds.add(accepted)
+    return accepted
+  }
+
+  private append(...entries: SessionEntry[]): void {
+    for (const entry of entries) this.remember(entry)
+    if (!this.file || entries.length === 0) return
+    const lines = entries.map(entry => `${JSON.stringify(entry)}\n`).join('')
+    const text = this.startsWithin ? `\n${lines}` : lines
+    this.startsWithin = false
+    if (this.entries.length === entries.length) mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 })
+    appendFileSync(this.file, text, { mode: 0o600 })
+  }
+
+  private remember(entry: SessionEntry): void {
+    this.entries.push(entry)
+    if (entry.type !== 'assistant') return
+    this.knownIds.add(entry.id)
+    for (const { id } of entry.content.filter(isToolUse)) this.knownIds.add(id)
+  }
+}
+
+export interface OpenedSession {
+  id: string
+  store: SessionStore
+  /** False: the response that the fork was to end with is not there. */
+  isForkPointFound: boolean
+}
+
+/** Nothing when the conversation to resume does not exist. */
+export function openSession(
+  configFolder: string,
+  { resume, forkSession, resumeSessionAt, persistSession }: ProgramOptions,
+): OpenedSession | undefined {
+  const fileOf = (id: string) => join(configFolder, 'sessions', `${id}.jsonl`)
+  const id = resume !== undefined && !forkSession ? resume : randomUUID()
+  const file = persistSession === false ? undefined : fileOf(id)
+  if (resume === undefined) return { id, store: new SessionStore(file), isForkPointFound: true }
+
+  const stored = /^[\w-]+$/.test(resume) ? SessionStore.load(fileOf(resume)) : undefined
+  if (!stored) return undefined
+  if (!forkSession && file) return { id, store: stored, isForkPointFound: true }
+  const { store, isFound } = stored.fork(file, forkSession ? resumeSessionAt : undefined)
+  return { id, store, isForkPointFound: isFound }
+}
+
+function parseEntry(line: string): SessionEntry | undefined {
+  if (!line) return undefined
+  try {
+    // Every whole line was written by this class.
+    return JSON.parse(line) as SessionEntry
+  } catch {
+    return undefined
+  }
+}
+
+const IMAGE_TOKENS = 1_600
+
+function estimateTokens(content: readonly RequestBlock[]): number {
+  let tokens = 0
+  for (const block of content) {
+    if (block.type === 'text') tokens += block.text.length / 3
+    if (block.type === 'image') tokens += IMAGE_TOKENS
+    if (block.type === 'tool_result') {
+      tokens += typeof block.content === 'string' ? block.content.length / 3 : estimateTokens(block.content)
+    }
+  }
+  return Math.round(tokens)
+}

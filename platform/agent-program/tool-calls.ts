@@ -1,0 +1,150 @@
+import type { TextBlock, ToolUseBlock } from '../agent-sdk/messages-api'
+import type { HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/types'
+import { type OfferedTool, splitInput } from './offered-tools'
+import { decideToolCall } from './permission-flow'
+import type { Conversation, QueryScope } from './query-scope'
+import { sandboxAvailability, wantsSandbox } from './sandbox'
+import type { ToolContext, ToolOutcome } from './tools/tool-types'
+
+const PROGRESS_MS = 5_000
+export const INTERRUPTED = 'The turn was interrupted before this call was run.'
+
+/** A call that came through the checks, or the reason why not. */
+type CheckedCall = { tool: OfferedTool; input: Record<string, unknown> } | { refusal: string }
+
+/**
+ * Runs all calls of one response and answers them in their order, followed by what the hooks have to tell the model.
+ * The checks run at the same time, so that several questions can wait for the user.
+ */
+export async function runToolCalls(
+  scope: QueryScope,
+  conversation: Conversation,
+  calls: readonly ToolUseBlock[],
+): Promise<(SdkToolResultBlock | TextBlock)[]> {
+  const notes = new Map<string, string>()
+  let lastInTurn: Promise<unknown> = Promise.resolve()
+  const results = calls.map(call => {
+    const tool = conversation.tools.get(call.name)
+    const before = tool?.runsInTurn ? lastInTurn : undefined
+    const result = checkCall(scope, tool, call, note => notes.set(call.id, note)).then(async checked => {
+      await before
+      if ('refusal' in checked) return failed(call, checked.refusal)
+      if (scope.parent.interrupted.aborted) return failed(call, INTERRUPTED)
+      return runCall(scope, conversation, call, checked)
+    })
+    if (tool?.runsInTurn) lastInTurn = result
+    return result
+  })
+  const answers = await Promise.all(results)
+  const texts = calls.flatMap(call => notes.get(call.id) ?? [])
+  return [...answers, ...texts.map(text => ({ type: 'text' as const, text }))]
+}
+
+export const failed = (call: ToolUseBlock, text: string): SdkToolResultBlock => ({
+  type: 'tool_result',
+  tool_use_id: call.id,
+  content: text,
+  is_error: true,
+})
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+/** Asks the application's hooks; without one for the event everything goes on. */
+export async function callHook({ options, parent }: QueryScope, input: HookInput): Promise<HookAnswer> {
+  if (!options.hooks.includes(input.hook_event_name)) return { continue: true }
+  try {
+    return await parent.ask('hook', input)
+  } catch (error) {
+    return { continue: false, decision: 'block', reason: messageOf(error) }
+  }
+}
+
+async function checkCall(
+  scope: QueryScope,
+  tool: OfferedTool | undefined,
+  call: ToolUseBlock,
+  tellModel: (note: string) => void,
+): Promise<CheckedCall> {
+  const { input: given, ownPurpose } = splitInput(tool, call.input)
+  const answer = await callHook(scope, {
+    hook_event_name: 'PreToolUse',
+    tool_name: call.name,
+    tool_use_id: call.id,
+    tool_input: given,
+  })
+  if (!answer.continue) return { refusal: answer.reason }
+  const { additionalContext, updatedInput = given } = answer.hookSpecificOutput ?? {}
+  if (additionalContext) tellModel(additionalContext)
+  if (!tool) return { refusal: `No such tool available: ${call.name}` }
+
+  const request = {
+    name: call.name,
+    input: updatedInput,
+    isPlainRead: tool.isPlainRead,
+    isSandboxed: call.name === 'Bash' && (await runsInSandbox(scope, updatedInput)),
+  }
+  try {
+    const decision = await decideToolCall(request, scope.options, (toolName, input) =>
+      scope.parent.ask('permission', { toolName, input }),
+    )
+    if (decision.behavior === 'deny') return { refusal: decision.message }
+    return { tool, input: { ...ownPurpose, ...decision.updatedInput } }
+  } catch (error) {
+    return { refusal: messageOf(error) }
+  }
+}
+
+/** A sandbox that is there but cannot start fails the call later, so nobody has to be asked for it either. */
+const runsInSandbox = async ({ options, env }: QueryScope, input: Record<string, unknown>): Promise<boolean> =>
+  wantsSandbox(options, input) && (await sandboxAvailability(env)).state !== 'missing'
+
+async function runCall(
+  scope: QueryScope,
+  conversation: Conversation,
+  call: ToolUseBlock,
+  { tool, input }: Extract<CheckedCall, { tool: OfferedTool }>,
+): Promise<SdkToolResultBlock> {
+  const startedAt = performance.now()
+  const progress = setInterval(() => {
+    if (conversation.parentToolUseId !== null) return
+    scope.parent.send({
+      type: 'tool_progress',
+      tool_use_id: call.id,
+      tool_name: call.name,
+      parent_tool_use_id: null,
+      elapsed_seconds: Math.round((performance.now() - startedAt) / 1_000),
+    })
+  }, PROGRESS_MS)
+  try {
+    return toResult(call, await tool.run(input, contextOf(scope, conversation, call)))
+  } catch (error) {
+    return failed(call, messageOf(error))
+  } finally {
+    clearInterval(progress)
+  }
+}
+
+const toResult = (call: ToolUseBlock, { content, isError, structuredContent }: ToolOutcome): SdkToolResultBlock => ({
+  type: 'tool_result',
+  tool_use_id: call.id,
+  content: typeof content === 'string' ? content : content.filter(block => block.type !== 'text' || block.text !== ''),
+  is_error: isError ?? false,
+  ...(structuredContent && { structuredContent }),
+})
+
+const contextOf = (scope: QueryScope, conversation: Conversation, call: ToolUseBlock): ToolContext => ({
+  toolUseId: call.id,
+  sessionId: scope.sessionId,
+  cwd: process.cwd(),
+  env: scope.env,
+  options: scope.options,
+  configFolder: scope.configFolder,
+  signal: conversation.signal,
+  skills: scope.skills,
+  background: scope.background,
+  readableFiles: async paths =>
+    scope.options.readableFiles && paths.length > 0 ? scope.parent.ask('readable', { paths }) : paths,
+  ask: request => scope.ask(request),
+  runConversation: nested => scope.runConversation(nested),
+  callHook: input => callHook(scope, input),
+})

@@ -1,0 +1,139 @@
+import { statSync } from 'node:fs'
+import { z } from 'zod'
+import { findProgram } from '../find-program'
+import { defineTool } from './define-tool'
+import { resolveToolPath } from './file-paths'
+import { newestFirst, readableOnes } from './folder-search'
+import { PlainSearch } from './plain-search'
+import { RipgrepSearch } from './ripgrep-search'
+import type { FileMatches, TextQuery, TextSearch } from './text-search'
+import type { ToolContext } from './tool-types'
+
+const DEFAULT_LIMIT = 100
+const LONGEST_LINE = 500
+const MOST_CHARACTERS = 50_000
+const FILES_AT_ONCE = 20
+
+const input = z.object({
+  pattern: z.string().min(1).describe('A regular expression, such as `function \\w+Session` or `TODO|FIXME`'),
+  path: z.string().optional().describe('The folder or file to search; the working folder when left out'),
+  glob: z.string().optional().describe('Search only files that match, such as `*.ts` or `src/**/*.{js,jsx}`'),
+  output_mode: z
+    .enum(['files', 'lines', 'count'])
+    .optional()
+    .describe(
+      '`files`: paths only (when left out); `lines`: the matching lines; `count`: the number of matches a file',
+    ),
+  context: z.number().int().min(0).max(50).optional().describe('Lines to show before and after each match'),
+  ignore_case: z.boolean().optional().describe('Take capital and small letters for the same'),
+  multiline: z.boolean().optional().describe('Let the pattern reach over line ends; `.` then matches them too'),
+  limit: z
+    .number()
+    .int()
+    .positive()
+    .max(1_000)
+    .optional()
+    .describe(`Files or lines to return; ${DEFAULT_LIMIT} when left out`),
+})
+
+export const grepTool = defineTool({
+  name: 'Grep',
+  description: `Searches the text of files with a regular expression.
+
+- Returns the paths of matching files, the latest changes first. With \`output_mode\` \`lines\` it shows the lines with their numbers, with \`context\` also those around them.
+- Special characters that stand for themselves need a backslash: \`foo\\(\\)\`, \`interface\\{\\}\`.
+- Files that the repository ignores are not searched, unless \`path\` names them.
+- Use this tool and not \`grep\` or \`rg\` in Bash.`,
+  input,
+  isReadOnly: true,
+  async run(call, context) {
+    const place = resolveToolPath(call.path || '.', context.cwd)
+    if (!statSync(place, { throwIfNoEntry: false })) throw new Error(`${place} does not exist.`)
+    const ripgrep = findProgram('rg', context.env)
+    const search = ripgrep ? new RipgrepSearch(ripgrep, context) : new PlainSearch(context)
+    const query: TextQuery = {
+      pattern: call.pattern,
+      ignoreCase: call.ignore_case ?? false,
+      multiline: call.multiline ?? false,
+      glob: call.glob,
+      context: call.output_mode === 'lines' ? (call.context ?? 0) : 0,
+    }
+    const files = await newestFirst(await search.findFiles(query, place))
+    const limit = call.limit ?? DEFAULT_LIMIT
+    const shown =
+      (call.output_mode ?? 'files') === 'files'
+        ? await listFiles(files, limit, context)
+        : await listMatches(search, query, files, limit, call.output_mode === 'count', context)
+    return { content: shown || `Nothing in ${place} matches ${call.pattern}.` }
+  },
+})
+
+async function listFiles(files: string[], limit: number, context: ToolContext): Promise<string> {
+  const shown: string[] = []
+  for await (const file of readableOnes(files, context)) {
+    if (shown.length === limit) return `${shown.join('\n')}\n${moreText('files', limit)}`
+    shown.push(file)
+  }
+  return shown.join('\n')
+}
+
+async function listMatches(
+  search: TextSearch,
+  query: TextQuery,
+  files: string[],
+  limit: number,
+  countOnly: boolean,
+  context: ToolContext,
+): Promise<string> {
+  const parts: string[] = []
+  let left = limit
+  let length = 0
+  for await (const matches of matchesOf(search, query, files, context)) {
+    if (left <= 0 || length > MOST_CHARACTERS) {
+      parts.push(moreText(countOnly ? 'files' : 'lines', limit - Math.max(0, left)))
+      break
+    }
+    const lines = matches.lines.slice(0, left)
+    const part = countOnly ? `${matches.path}: ${matches.matchCount}` : `${matches.path}\n${describeLines(lines)}\n`
+    parts.push(part)
+    length += part.length
+    left -= countOnly ? 1 : lines.length
+    if (!countOnly && lines.length < matches.lines.length) {
+      parts.push(moreText('lines', limit))
+      break
+    }
+  }
+  return parts.join('\n').trimEnd()
+}
+
+async function* matchesOf(
+  search: TextSearch,
+  query: TextQuery,
+  files: string[],
+  context: ToolContext,
+): AsyncGenerator<FileMatches> {
+  let some: string[] = []
+  for await (const file of readableOnes(files, context)) {
+    some.push(file)
+    if (some.length < FILES_AT_ONCE) continue
+    yield* await search.readMatches(query, some)
+    some = []
+  }
+  if (some.length > 0) yield* await search.readMatches(query, some)
+}
+
+/** Matches have a colon after the number, lines around them a dash; "--" stands for lines left out. */
+function describeLines(lines: FileMatches['lines']): string {
+  return lines
+    .map(({ number, text, isMatch }, index) => {
+      const before = lines[index - 1]
+      const gap = before && !before.isMatch && number > before.number + 1 ? '--\n' : ''
+      const shown = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… [line cut]` : text
+      return `${gap}${number}${isMatch ? ':' : '-'}${shown}`
+    })
+    .join('\n')
+}
+
+function moreText(what: 'files' | 'lines', shown: number): string {
+  return `[There are more. ${shown} ${what} are shown: narrow the search, or raise the limit.]`
+}

@@ -1,0 +1,66 @@
+import { createReadStream } from 'node:fs'
+import { open, readFile } from 'node:fs/promises'
+import { decodeText } from '../text-decoding'
+
+/** Larger files are read line by line, only as far as needed. */
+const WHOLE_FILE_BYTES = 8 * 1024 * 1024
+const LONGEST_LINE = 2_000
+
+export interface LineRange {
+  lines: string[]
+  /** Unknown when the file goes on behind the range. */
+  lineCount?: number
+}
+
+/** Lines of a text file from a line number on, each cut at a length that still tells what it is. */
+export async function readLineRange(path: string, size: number, first: number, count: number): Promise<LineRange> {
+  if (size <= WHOLE_FILE_BYTES || !(await startsAsUtf8(path))) {
+    const all = splitLines(decodeText(await readFile(path)).text)
+    return { lines: all.slice(first - 1, first - 1 + count).map(cutLine), lineCount: all.length }
+  }
+  const lines: string[] = []
+  let number = 1
+  let line = ''
+  let isOpen = false
+  const finish = () => {
+    if (number >= first) lines.push(cutLine(line.replace(/\r$/, '')))
+    number++
+    line = ''
+    isOpen = false
+  }
+  for await (const chunk of createReadStream(path, { encoding: 'utf8', highWaterMark: 1024 * 1024 })) {
+    let start = 0
+    for (let end = chunk.indexOf('\n'); end !== -1; end = chunk.indexOf('\n', start)) {
+      if (number >= first) line += chunk.slice(start, end)
+      finish()
+      start = end + 1
+      if (lines.length === count) return { lines }
+    }
+    isOpen ||= start < chunk.length
+    // A file of one endless line must not end up in memory.
+    if (number >= first && line.length <= LONGEST_LINE) line += chunk.slice(start, start + LONGEST_LINE + 1)
+  }
+  if (isOpen) finish()
+  return { lines, lineCount: number - 1 }
+}
+
+async function startsAsUtf8(path: string): Promise<boolean> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(64 * 1024), position: 0 })
+    // The cut may go through a letter.
+    return [0, 1, 2, 3].some(cut => decodeText(buffer.subarray(0, bytesRead - cut)).encoding === 'utf-8')
+  } finally {
+    await file.close()
+  }
+}
+
+function splitLines(text: string): string[] {
+  const lines = text.split(/\r?\n/)
+  if (lines.at(-1) === '') lines.pop()
+  return lines
+}
+
+function cutLine(line: string): string {
+  return line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}… [line cut]` : line
+}

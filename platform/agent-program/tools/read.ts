@@ -1,0 +1,99 @@
+import { open, readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { z } from 'zod'
+import { looksBinary } from '../text-decoding'
+import { defineTool } from './define-tool'
+import { resolveToolPath, statFile } from './file-paths'
+import { readLineRange } from './line-range'
+import { describeNotebook, parseNotebook } from './notebooks'
+import type { ToolOutcome } from './tool-types'
+
+const MOST_LINES = 2_000
+const MOST_CHARACTERS = 100_000
+/** Three quarters of the 5 MiB that an image may have in the request. */
+const LARGEST_IMAGE_BYTES = 3_932_160
+const DOCUMENTS = new Set(['pdf', 'doc', 'docx', 'xls', 'xlsx', 'ppt', 'pptx', 'odt', 'ods', 'odp'])
+
+export const readTool = defineTool({
+  name: 'Read',
+  description: `Reads a file and returns its text with line numbers.
+
+- Returns up to ${MOST_LINES} lines from the start. For longer files give \`offset\` and \`limit\`, or find the place with Grep first.
+- The number and the tab before each line are no part of the file: leave them out when you quote text for Edit.
+- Shows images (PNG, JPEG, GIF, WebP) as pictures, and notebooks (.ipynb) with their cells and outputs.
+- PDF and Office files can't be read directly; convert them to text first.
+- For folders use Glob, or \`ls\` in Bash. Read several files at once by calling this tool several times in one answer.`,
+  input: z.object({
+    file_path: z.string().describe('The file, best as an absolute path'),
+    offset: z.number().int().min(0).optional().describe('The first line to read, counted from 1'),
+    limit: z.number().int().positive().optional().describe('How many lines to read'),
+  }),
+  isReadOnly: true,
+  async run({ file_path, offset, limit }, { cwd }) {
+    const path = resolveToolPath(file_path, cwd)
+    const { size } = await statFile(path, cwd)
+    const extension = extname(path).slice(1).toLowerCase()
+    if (DOCUMENTS.has(extension)) {
+      throw new Error(`${path} is a ${extension.toUpperCase()} file, which has to be converted to text first.`)
+    }
+    const start = await readStart(path)
+    const imageType = imageTypeOf(start)
+    if (imageType) return readImage(path, size, imageType)
+    if (looksBinary(start)) throw new Error(`${path} is a binary file (${size} bytes) and has no text to read.`)
+    if (extension === 'ipynb') {
+      const text = describeNotebook(parseNotebook(await readFile(path, 'utf8'), path))
+      if (text.length <= MOST_CHARACTERS) return { content: text }
+      // A huge notebook is shown as the text that it is, page by page.
+    }
+    if (size === 0) return { content: '(The file is empty.)' }
+    return readText(path, size, Math.max(1, offset ?? 1), limit ?? MOST_LINES)
+  },
+})
+
+async function readText(path: string, size: number, first: number, count: number): Promise<ToolOutcome> {
+  const { lines, lineCount } = await readLineRange(path, size, first, Math.min(count, MOST_LINES))
+  if (lines.length === 0) throw new Error(`${path} has only ${lineCount} lines; line ${first} does not exist.`)
+  const shown: string[] = []
+  let length = 0
+  for (const [index, line] of lines.entries()) {
+    const numbered = `${String(first + index).padStart(5)}\t${line}`
+    length += numbered.length + 1
+    if (length > MOST_CHARACTERS && shown.length > 0) break
+    shown.push(numbered)
+  }
+  const last = first + shown.length - 1
+  if (lineCount === undefined || last < lineCount) {
+    const total = lineCount === undefined ? 'more lines' : `${lineCount} lines`
+    shown.push(`\n[The file has ${total}. Go on with offset ${last + 1}.]`)
+  }
+  return { content: shown.join('\n') }
+}
+
+async function readStart(path: string): Promise<Buffer> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(8192), position: 0 })
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
+}
+
+/** By content: the API refuses an image whose name lies about its format. */
+function imageTypeOf(start: Buffer): string | undefined {
+  const text = start.toString('latin1', 0, 12)
+  if (text.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png'
+  if (text.startsWith('\xff\xd8\xff')) return 'image/jpeg'
+  if (/^GIF8[79]a/.test(text)) return 'image/gif'
+  if (/^RIFF.{4}WEBP/s.test(text)) return 'image/webp'
+  return undefined
+}
+
+async function readImage(path: string, size: number, type: string): Promise<ToolOutcome> {
+  if (size > LARGEST_IMAGE_BYTES) {
+    const megabytes = (size / 1024 / 1024).toFixed(1)
+    throw new Error(`${path} is too large for an image (${megabytes} MB, at most 3.75 MB). Make a smaller copy first.`)
+  }
+  const data = await readFile(path, 'base64')
+  return { content: [{ type: 'image', source: { type: 'base64', media_type: type, data } }] }
+}

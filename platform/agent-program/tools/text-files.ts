@@ -1,0 +1,79 @@
+import { randomBytes } from 'node:crypto'
+import { chmod, mkdir, open, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { type DecodedText, decodeText, looksBinary } from '../text-decoding'
+
+const LARGEST_EDITED_BYTES = 64 * 1024 * 1024
+
+export interface EditableText {
+  /** With "\n" at the end of lines, as the model writes them. */
+  text: string
+  /** The bytes of another text in the form that the file had. */
+  encode(text: string): Buffer
+}
+
+/** A text file that is going to be changed. */
+export async function readEditableText(path: string): Promise<EditableText> {
+  const { size } = await stat(path)
+  if (size > LARGEST_EDITED_BYTES) {
+    throw new Error(`${path} is too large to edit (${Math.round(size / 1024 / 1024)} MB). Change it with a command.`)
+  }
+  const bytes = await readFile(path)
+  if (looksBinary(bytes.subarray(0, 8192))) throw new Error(`${path} is a binary file and cannot be edited as text.`)
+  const decoded = decodeText(bytes)
+  if (decoded.encoding === 'gb18030' || decoded.encoding === 'utf-16be') {
+    throw new Error(
+      `${path} is not written in UTF-8, and editing would damage it. ` +
+        'Convert it first (iconv), or change it with a script that keeps its encoding.',
+    )
+  }
+  const lineEnds = decoded.text.match(/\r?\n/g) ?? []
+  const isWindowsText = lineEnds.length > 0 && lineEnds.every(end => end === '\r\n')
+  return {
+    // Mixed line ends stay as they are: nobody could say afterwards which line had which.
+    text: isWindowsText ? decoded.text.replaceAll('\r\n', '\n') : decoded.text,
+    encode: text => encodeLike(decoded, isWindowsText ? text.replace(/\r?\n/g, '\r\n') : text),
+  }
+}
+
+function encodeLike({ encoding, hasByteOrderMark }: DecodedText, text: string): Buffer {
+  const marked = hasByteOrderMark && !text.startsWith('\ufeff') ? `\ufeff${text}` : text
+  return Buffer.from(marked, encoding === 'utf-16le' ? 'utf16le' : 'utf8')
+}
+
+/** Writes beside the file and takes its place, so that a crash leaves the old or the new text, never half of one. */
+export async function replaceFile(path: string, content: Buffer | string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  // A link stays a link.
+  const target = await realpath(path).catch(() => path)
+  const old = await stat(target).catch(() => undefined)
+  // A new file would belong to this user, and other names of the old one would keep its text.
+  if (old && (old.nlink > 1 || (process.getuid && old.uid !== process.getuid()))) return writeFile(target, content)
+  const mode = old?.mode
+  const beside = `${target}.${randomBytes(4).toString('hex')}.tmp`
+  try {
+    const file = await open(beside, 'wx')
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    if (mode !== undefined) {
+      await assertWritable(target)
+      await chmod(beside, mode)
+    }
+    await rename(beside, target)
+  } catch (error) {
+    await rm(beside, { force: true }).catch(() => {})
+    // Some places allow changes to a file but no new ones beside it.
+    const { code } = error as NodeJS.ErrnoException
+    if (mode === undefined || !['EACCES', 'EPERM', 'EBUSY', 'EROFS', 'EXDEV'].includes(code ?? '')) throw error
+    await writeFile(target, content)
+  }
+}
+
+/** Taking the place of a file would get around its write protection. */
+async function assertWritable(path: string): Promise<void> {
+  await (await open(path, 'r+')).close()
+}
