@@ -13,13 +13,16 @@ const nodeEntries = Object.fromEntries(
   Object.entries({
     'main/index': 'main/index.ts',
     'cloud/index': 'platform/cloud/index.ts',
-    'agent-program/index': 'platform/agent-program/index.ts',
   }).filter(([, source]) => existsSync(join(root, source))),
 )
 
 const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
 const targets = {
   node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
+  agentProgram: {
+    sources: [...shared, 'platform/agent-program', 'platform/agent-sdk', 'main/agent'],
+    build: buildAgentProgram,
+  },
   bridge: { sources: [...shared, 'platform/desktop-shell', 'bridge'], build: buildBridge },
   pages: { sources: [...shared, 'renderer'], build: buildPages },
 }
@@ -41,6 +44,12 @@ async function buildNodePrograms(vite, plugins) {
       },
     },
   })
+}
+
+// The agent program and what is loaded before it stand alone, where the agent backend looks for them.
+async function buildAgentProgram() {
+  const { bundleAgentProgram } = await import('../platform/agent-program/bundle.mjs')
+  await bundleAgentProgram(dist)
 }
 
 async function buildBridge(vite, plugins) {

@@ -9,7 +9,7 @@ export interface ProviderReply {
 }
 
 interface ProviderRequest {
-  method: 'HEAD' | 'POST'
+  method: 'HEAD' | 'GET' | 'POST'
   headers?: Record<string, string>
   body?: string
   /** In milliseconds, for the whole request. */

@@ -71,8 +71,9 @@ async function sendOnce(
     throw ApiFailure.noReply(error)
   }
   call.replied(reply)
-  const isHtml = reply.headers.get('content-type')?.includes('text/html')
-  if (!reply.ok || isHtml || !reply.body) throw await refusalOf(reply)
+  // A stream has another type, or none. Some gateways report failures with status 200.
+  const isDocument = /text\/html|application\/json/.test(reply.headers.get('content-type') ?? '')
+  if (!reply.ok || isDocument || !reply.body) throw await refusalOf(reply)
 
   const requestId = requestIdOf(reply)
   const assembly = new ResponseAssembly()

@@ -30,7 +30,7 @@ const MODEL_SLOTS = {
 
 /** The small names of models stand for what the environment has in their slots. */
 export const resolveModel = (env: Environment, model: string): string =>
-  (model in MODEL_SLOTS && setting(env, MODEL_SLOTS[model as keyof typeof MODEL_SLOTS])) || model
+  (Object.hasOwn(MODEL_SLOTS, model) && setting(env, MODEL_SLOTS[model as keyof typeof MODEL_SLOTS])) || model
 
 /** For requests beside the conversation, such as summaries. */
 export const helperModel = (env: Environment): string | undefined =>

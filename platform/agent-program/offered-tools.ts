@@ -1,10 +1,10 @@
 import type { ApiTool } from '../agent-sdk/messages-api'
+import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { ToolDescription } from '../agent-sdk/types'
 import { isOn } from './environment'
 import type { QueryScope } from './query-scope'
 import { outcomeOf } from './tool-outcome'
-import { BUILT_IN_TOOLS } from './tools'
-import type { ToolContext, ToolOutcome } from './tools/tool-types'
+import type { BuiltInTool, ToolContext, ToolOutcome } from './tools/tool-types'
 
 /** A tool that the model may call, wherever it runs. */
 export interface OfferedTool {
@@ -19,15 +19,14 @@ export interface OfferedTool {
 }
 
 /** Every tool of the query by the name that the model uses. */
-export function offeredTools(scope: QueryScope): Map<string, OfferedTool> {
-  const { tools: wanted = [], disallowedTools = [], mcpServers } = scope.options
+export async function offeredTools(scope: QueryScope): Promise<Map<string, OfferedTool>> {
+  const { tools: wanted, disallowedTools = [], mcpServers } = scope.options
   const offered = new Map<string, OfferedTool>()
   const offer = (tool: OfferedTool) => {
     if (!disallowedTools.includes(tool.name) && !offered.has(tool.name)) offered.set(tool.name, tool)
   }
 
-  for (const { name, description, inputSchema, isReadOnly, run } of BUILT_IN_TOOLS) {
-    if (Array.isArray(wanted) && !wanted.includes(name)) continue
+  for (const { name, description, inputSchema, isReadOnly, run } of await builtInTools(wanted)) {
     if (name === 'Skill' && scope.skills.length === 0) continue
     offer({
       name,
@@ -59,6 +58,13 @@ export function offeredTools(scope: QueryScope): Map<string, OfferedTool> {
     }
   }
   return offered
+}
+
+async function builtInTools(wanted: ProgramOptions['tools'] = []): Promise<readonly BuiltInTool[]> {
+  if (Array.isArray(wanted) && wanted.length === 0) return []
+  // Titles and summaries need none; they start faster without what the tools bring along.
+  const { BUILT_IN_TOOLS } = await import('./tools')
+  return Array.isArray(wanted) ? BUILT_IN_TOOLS.filter(({ name }) => wanted.includes(name)) : BUILT_IN_TOOLS
 }
 
 const serverTool = (key: string, { name, description, inputSchema }: ToolDescription) => ({

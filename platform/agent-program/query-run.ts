@@ -14,7 +14,6 @@ import type { RemoteServers } from './remote-servers'
 import { buildRequest } from './request-body'
 import { sendError } from './response-relay'
 import { openSession, SessionStore } from './session-store'
-import { loadPluginSkills } from './skills'
 import { systemPromptOf } from './system-prompt'
 import type { NestedConversation, SideRequest } from './tools/tool-types'
 import { runTurnLoop } from './turn-loop'
@@ -60,7 +59,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     sessionId: session.id,
     parent,
     servers: await start.servers,
-    skills: await loadPluginSkills(options.plugins ?? []),
+    skills: options.plugins?.length ? await (await import('./skills')).loadPluginSkills(options.plugins) : [],
     background,
     usage,
     signal,
@@ -71,7 +70,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     store: session.store,
     systemPrompt: systemPromptOf(options.systemPrompt),
     model,
-    tools: offeredTools(scope),
+    tools: await offeredTools(scope),
     parentToolUseId: null,
     signal,
   }
@@ -85,6 +84,8 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     end = await answer(scope, conversation, message.message.content)
   } catch (error) {
     signal.throwIfAborted()
+    // Nobody is left to use what they find.
+    background.stopAll({ shells: false })
     if (error instanceof ApiFailure) end = { ...success(`API Error: ${error.text}`), is_error: true }
     else end = failure(error instanceof Error ? error.message : String(error))
   }

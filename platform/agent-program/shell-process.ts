@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { constants, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
@@ -81,7 +81,7 @@ async function confine(
     )
   }
   const filesystem = sandboxFilesystem(options.sandbox)
-  const temporaryFolder = filesystem.allowWrite.includes('/') ? undefined : ownTemporaryFolder(start.ownGroup)
+  const temporaryFolder = filesystem.allowWrite.includes('/') ? undefined : ownTemporaryFolder()
   const proxy = locked && (await domainProxy(locked.allowedDomains, env))
   const limits = { filesystem, temporaryFolder, network: proxy?.network }
   return {
@@ -97,17 +97,12 @@ function domainProxy(allowedDomains: string[], env: NodeJS.ProcessEnv): Promise<
   return proxyStart
 }
 
-let temporaryFolder: string | undefined
-let isNeededLater = false
-
-/** The system's folder for temporary files is read-only in the sandbox. */
-function ownTemporaryFolder(forBackground: boolean): string {
-  isNeededLater ||= forBackground
-  if (temporaryFolder && existsSync(temporaryFolder)) return temporaryFolder
-  const folder = mkdtempSync(join(tmpdir(), 'korvane-shell-'))
-  temporaryFolder = folder
-  process.once('exit', () => {
-    if (!isNeededLater) rmSync(folder, { recursive: true, force: true })
-  })
-  return folder
+/** The system's folder for temporary files is read-only in the sandbox. This one serves all commands of the user. */
+function ownTemporaryFolder(): string {
+  const user = process.getuid?.() ?? 0
+  const folder = join(tmpdir(), `korvane-shell-${user}`)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  // Everybody may write to the system's folder, and somebody else may have taken the name.
+  const info = lstatSync(folder)
+  return info.isDirectory() && info.uid === user ? folder : mkdtempSync(`${folder}-`)
 }

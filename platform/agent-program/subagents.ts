@@ -19,6 +19,7 @@ interface SubagentType {
 }
 
 const GENERAL = 'general-purpose'
+const LONGEST_SUMMARY = 500
 
 export const SUBAGENT_TYPES: Record<string, SubagentType> = {
   [GENERAL]: {
@@ -50,7 +51,7 @@ export async function runSubagent(task: SubagentTask, context: ToolContext): Pro
     async ({ text, isError }): Promise<BackgroundJobEnd> => {
       await mkdir(dirname(outputFile), { recursive: true, mode: 0o700 })
       await writeFile(outputFile, text, { mode: 0o600 })
-      return { status: isError ? 'failed' : 'completed', summary: text }
+      return { status: isError ? 'failed' : 'completed', summary: text.slice(0, LONGEST_SUMMARY) }
     },
   )
   context.background.add({

@@ -124,13 +124,17 @@ async function runCall(
   }
 }
 
-const toResult = (call: ToolUseBlock, { content, isError, structuredContent }: ToolOutcome): SdkToolResultBlock => ({
-  type: 'tool_result',
-  tool_use_id: call.id,
-  content: typeof content === 'string' ? content : content.filter(block => block.type !== 'text' || block.text !== ''),
-  is_error: isError ?? false,
-  ...(structuredContent && { structuredContent }),
-})
+function toResult(call: ToolUseBlock, { content, isError, structuredContent }: ToolOutcome): SdkToolResultBlock {
+  // The endpoint refuses empty texts within a list.
+  const blocks = typeof content === 'string' ? [] : content.filter(block => block.type !== 'text' || block.text !== '')
+  return {
+    type: 'tool_result',
+    tool_use_id: call.id,
+    content: blocks.length > 0 ? blocks : typeof content === 'string' ? content : '',
+    is_error: isError ?? false,
+    ...(structuredContent && { structuredContent }),
+  }
+}
 
 const contextOf = (scope: QueryScope, conversation: Conversation, call: ToolUseBlock): ToolContext => ({
   toolUseId: call.id,

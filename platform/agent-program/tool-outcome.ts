@@ -13,11 +13,15 @@ export function outcomeOf(result: CallToolResult): ToolOutcome {
   }
 }
 
+/** One image of another kind, and the endpoint refuses the whole conversation. */
+const READABLE_IMAGES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+
 function toBlock(content: CallToolResult['content'][number]): TextBlock | ImageBlock {
   switch (content.type) {
     case 'text':
       return { type: 'text', text: content.text }
     case 'image':
+      if (!READABLE_IMAGES.includes(content.mimeType)) return { type: 'text', text: `[Image, ${content.mimeType}]` }
       return { type: 'image', source: { type: 'base64', media_type: content.mimeType, data: content.data } }
     case 'audio':
       return { type: 'text', text: `[Audio, ${content.mimeType}]` }

@@ -89,6 +89,7 @@ describe('a turn', () => {
       return { continue: true, hookSpecificOutput: { hookEventName: 'PreToolUse', ...answer } }
     }
     await program.ask('Note all.', {
+      env: { ...program.env, DRELLIS_INTERCEPTOR_RICH_TOOL_DESCRIPTIONS: '1' },
       mcpServers: { notes: notes(text => `added ${text}`) },
       hooks: { PreToolUse: [{ callbacks: [hook] }] },
       canUseTool: async (_, input) =>
@@ -99,6 +100,10 @@ describe('a turn', () => {
     expect(asked[0]).toMatchObject({ tool_name: 'mcp__notes__add', tool_input: { text: 'refused' } })
     expect(asked[0]).not.toHaveProperty('tool_input._intent')
     const request = program.model.requests[1]
+    expect(request?.body.tools?.[0]?.input_schema).toMatchObject({
+      properties: { text: {}, _intent: {} },
+      required: ['text'],
+    })
     expect(request?.toolResults.map(({ content, is_error }) => [content, is_error])).toEqual([
       ['[ERROR] Not this one.', true],
       ['The user said no.', true],

@@ -78,7 +78,7 @@ const getProviderLabelFromType = (providerType?: string, baseUrl?: string): stri
   PROVIDER_LABELS.get(providerType ?? '') ?? getProviderLabel(endpointOf(baseUrl))
 
 /** The same choice that the agent program makes. */
-const endpointOf = (baseUrl?: string): string =>
+export const endpointOf = (baseUrl?: string): string =>
   baseUrl?.trim() ||
   process.env.ANTHROPIC_BASE_URL?.trim() ||
   process.env.KORVANE_MODEL_API_URL?.trim() ||

@@ -26,7 +26,8 @@ export abstract class BaseEventAdapter {
 
   protected abstract onTurnStart(): void
 
-  setSessionDir(folder: string): void {
+  /** The session whose files describe the tool calls. */
+  updateSessionDir(folder: string): void {
     this.sessionDir = folder
   }
 

@@ -19,8 +19,6 @@ export interface ClaudeEventAdapterCallbacks {
   onDebug?: (text: string) => void
   /** Explains the error code of an assistant message. */
   mapSDKError: (code: string) => Promise<AgentEvent>
-  /** The session's folder; set for each turn. */
-  sessionDir?: string
 }
 
 type InputUsage = Pick<AgentUsage, 'inputTokens' | 'cacheReadTokens' | 'cacheCreationTokens'>
@@ -59,10 +57,6 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
 
   getToolIndex(): ToolIndex {
     return this.#turn.toolCalls.index
-  }
-
-  updateSessionDir(folder: string): void {
-    this.callbacks.sessionDir = folder
   }
 
   async adapt(message: SdkMessage): Promise<AgentEvent[]> {
@@ -186,8 +180,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
   }
 
   #toolStarts(blocks: readonly ResponseBlock[], parentToolUseId?: string): AgentEvent[] {
-    const { sessionDir } = this.callbacks
-    return extractToolStarts(blocks, this.#turn.toolCalls, { turnId: this.currentTurnId, parentToolUseId, sessionDir })
+    const { currentTurnId: turnId, sessionDir } = this
+    return extractToolStarts(blocks, this.#turn.toolCalls, { turnId, parentToolUseId, sessionDir })
   }
 
   #adaptToolResults(message: SdkToolResultsMessage): AgentEvent[] {

@@ -46,7 +46,7 @@ function onlyCommandIn(command: string): SimpleCommand | undefined {
 
 /** What a shell was given to run, as in "bash -lc 'cat notes'". */
 function innerCommandOf(args: readonly string[]): string | undefined {
-  const flag = args.findIndex((arg, index) => /^-.*c$/s.test(arg) && args[index + 1])
+  const flag = args.findIndex((arg, index) => /^-\w*c$/.test(arg) && args[index + 1])
   return flag < 0 ? undefined : args[flag + 1]
 }
 
@@ -74,11 +74,10 @@ const READERS: ReadonlyMap<string, (args: readonly string[]) => ReadTarget | und
 ])
 
 /** "-n 10 file" or "-10 file". */
-function countAndFileOf(args: readonly string[]): { count: number; filePath: string } | undefined {
-  const [count = '', filePath] = args[0] === '-n' ? args.slice(1) : [args[0]?.replace(/^-(?=\d)/, ''), args[1]]
-  const isComplete = args.length === (args[0] === '-n' ? 3 : 2)
-  const lines = Number.parseInt(count, 10)
-  return isComplete && filePath && lines >= 0 ? { count: lines, filePath } : undefined
+function countAndFileOf([flag = '', ...rest]: readonly string[]): { count: number; filePath: string } | undefined {
+  const [count, filePath, ...others] = flag === '-n' ? rest : [/^-(\d.*)/.exec(flag)?.[1], ...rest]
+  const lines = Number.parseInt(count ?? '', 10)
+  return filePath && others.length === 0 && lines >= 0 ? { count: lines, filePath } : undefined
 }
 
 /** "-n 10,20p file" or "-n 10p file". */

@@ -17,6 +17,9 @@ export function logSdkMessage(message: SdkMessage): void {
     return typeof value === 'string' ? shorten(redactCredentialText(value)) : value
   })
   log.info(`[SDK ${message.type}] ${json}`)
+  if (message.type !== 'result') return
+  const errors = message.errors ? redactCredentialText(JSON.stringify(message.errors)) : 'none'
+  process.stderr.write(`[ClaudeAdapter] result message: subtype=${message.subtype}, errors=${errors}\n`)
 }
 
 const shorten = (text: string): string => (text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}…` : text)

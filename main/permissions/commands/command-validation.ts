@@ -39,6 +39,4 @@ export interface CommandValidationResult {
 export interface WriteScope {
   /** The session's plans and data folders. */
   folders: readonly string[]
-  /** Where the command runs, for relative targets. Without it they are refused. */
-  toolCwd?: string
 }

@@ -1,4 +1,4 @@
-/** What the shell does to a word before the command sees it. "Arithmetic" is harmless, the others are not. */
+/** What the shell does to a word before the command sees it. Arithmetic is harmless, the others are not. */
 export interface Expansion {
   type: 'CommandExpansion' | 'ProcessSubstitution' | 'ParameterExpansion' | 'ArithmeticExpansion'
 }
@@ -10,8 +10,8 @@ export interface Word {
   /** As written. */
   raw: string
   expansion?: Expansion[]
-  /** The words that a brace list makes of this one, when they are more or others than `text`. */
-  braceWords?: string[]
+  /** Whether the shell puts the names of matching files in its place. */
+  hasWildcard?: boolean
 }
 
 /** NAME=value in front of a command. */
@@ -20,28 +20,28 @@ export interface AssignmentWord {
   text: string
 }
 
-export interface HereDocument {
-  body: string
-  /** False behind a quoted end mark: the shell then takes the body as it stands. */
-  expands: boolean
-}
-
 export interface Redirect {
   type: 'Redirect'
   /** The operator, without a leading descriptor number. */
   op: { text: string }
   /** The target; for a here-document its end mark. */
   file: Word
-  hereDocument?: HereDocument
+  /** Whether the target is one fixed path. */
+  isLiteral: boolean
+  /** Whether the shell expands anything in the text of a here-document. */
+  hereDocumentExpands?: boolean
 }
 
 export interface SimpleCommand {
   type: 'Command'
   name?: Word
   prefix?: (AssignmentWord | Redirect)[]
+  /** Brace lists stand as the words that they make. */
   suffix?: (Word | Redirect)[]
   /** Runs in the background, also when the "&" ends a pipeline or list that holds it. */
   async?: boolean
+  /** As written. */
+  source: string
 }
 
 export interface Pipeline {
@@ -51,7 +51,6 @@ export interface Pipeline {
 
 export interface LogicalExpression {
   type: 'LogicalExpression'
-  op: '&&' | '||'
   left: ShellNode
   right: ShellNode
 }
@@ -59,18 +58,16 @@ export interface LogicalExpression {
 export interface Subshell {
   type: 'Subshell'
   list: CompoundList
-  /** Redirects behind the closing parenthesis. */
-  redirections?: Redirect[]
 }
 
+/** The commands of a group or subshell, with the redirects behind it. */
 export interface CompoundList {
   type: 'CompoundList'
   commands: ShellNode[]
-  /** Redirects behind the closing brace of a group. */
-  redirections?: Redirect[]
+  redirects: Redirect[]
 }
 
-/** A construct that is recognised by its first word and not read any further. */
+/** A construct that is recognised by its first word. It and what follows are not read. */
 export interface UnreadConstruct {
   type: 'If' | 'For' | 'While' | 'Until' | 'Case' | 'Function'
 }

@@ -58,12 +58,14 @@ export interface Source {
   at: number
   /** How many expansions enclose the place. */
   depth: number
+  /** Words hold commands and commands hold words, so the reader of words is handed the other one. */
+  readonly readCommands: (source: Source, until: 'end' | ')') => LexedShell
 }
 
 const MAX_DEPTH = 50
 
 /** Reads what lies inside an expansion, which must not nest without end. */
-export function nested<T>(source: Source, read: () => T): T {
+export function readNested<T>(source: Source, read: () => T): T {
   if (source.depth >= MAX_DEPTH) throw new ShellSyntaxError('Expansions are nested too deeply')
   source.depth++
   const result = read()

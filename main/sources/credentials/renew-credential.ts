@@ -33,9 +33,7 @@ async function requestTokens(
 ): Promise<ProviderTokens | null> {
   if (!refreshToken) return null
   if (type === 'mcp') {
-    if (!mcp?.url) return null
-    if (!clientId) throw new Error('Missing clientId for token refresh')
-    return refreshMcpToken(mcp.url, refreshToken, clientId)
+    return mcp?.url && clientId ? refreshMcpToken(mcp.url, refreshToken, clientId) : null
   }
   if (provider === 'google') return refreshGoogleToken(refreshToken, clientId, clientSecret)
   if (provider === 'slack') return refreshSlackToken(refreshToken, clientId)

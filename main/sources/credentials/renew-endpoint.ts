@@ -15,7 +15,7 @@ export async function renewThroughEndpoint(
   const hasBody = body && method.toUpperCase() !== 'GET'
   const response = await fetchInTime(url, {
     method,
-    headers: buildHeaders(api, endpoint, token),
+    headers: buildHeaders(api, substituteTokenInHeaders(endpoint.headers, token), token),
     ...(hasBody && { body: JSON.stringify(substituteTokenInBody(body, token)) }),
   })
   if (!response.ok) {
@@ -29,17 +29,14 @@ export async function renewThroughEndpoint(
   return { value, ...(lifetime && { expiresAt: Date.now() + lifetime * 1000 }) }
 }
 
-function buildHeaders(api: ApiSourceConfig, endpoint: RenewEndpoint, token: string): Headers {
+function buildHeaders(
+  { defaultHeaders = {}, authScheme = 'Bearer' }: ApiSourceConfig,
+  own: Record<string, string>,
+  token: string,
+): Headers {
   const headers = new Headers({ 'Content-Type': 'application/json' })
-  const own = new Headers(substituteTokenInHeaders(endpoint.headers, token))
-  new Headers(api.defaultHeaders).forEach((value, name) => {
-    headers.set(name, value)
-  })
-  own.forEach((value, name) => {
-    headers.set(name, value)
-  })
-  if (!own.has('Authorization')) {
-    const { authScheme = 'Bearer' } = api
+  for (const [name, value] of [...Object.entries(defaultHeaders), ...Object.entries(own)]) headers.set(name, value)
+  if (!new Headers(own).has('Authorization')) {
     headers.set('Authorization', authScheme ? `${authScheme} ${token}` : token)
   }
   return headers

@@ -126,11 +126,11 @@ export class SourceCredentialManager {
   }
 
   isExpired({ expiresAt }: Pick<StoredCredential, 'expiresAt'>): boolean {
-    return Boolean(expiresAt) && Date.now() > Number(expiresAt)
+    return expiresAt !== undefined && Date.now() > expiresAt
   }
 
   needsRefresh({ expiresAt }: Pick<StoredCredential, 'expiresAt'>): boolean {
-    return Boolean(expiresAt) && Date.now() > Number(expiresAt) - REFRESH_MARGIN_MS
+    return expiresAt !== undefined && Date.now() > expiresAt - REFRESH_MARGIN_MS
   }
 
   /** Never fails. */
@@ -185,10 +185,14 @@ export class SourceCredentialManager {
       log.debug(`No credential for ${source.config.slug}`)
       return null
     }
+    if (source.config.mcp?.url && credential.refreshToken && !credential.clientId) {
+      this.markSourceNeedsReauth(source, 'Missing clientId for token refresh')
+      return null
+    }
     try {
       const renewed = await renewCredential(await this.hydratePrivateConfig(source), credential)
       if (!renewed) {
-        log.debug(`No refresh token for ${source.config.slug}`)
+        log.debug(`Nothing to refresh the token of ${source.config.slug} with`)
         return null
       }
       await this.save(source, renewed)

@@ -58,7 +58,7 @@ export async function authenticateTokenExchange(
     const scope = getCurrentProductAccountCredentialScope()
     const stored = await manager.load(source, scope)
     requireCurrent(scope)
-    const isReusable = Boolean(stored?.value) && !manager.isExpired(stored ?? {})
+    const isReusable = Boolean(stored?.value && !manager.isExpired(stored))
     if (!isReusable) requireCurrent((await saveTokenExchangeCredential(manager, source)).credentialScope)
     markSourceAuthenticated(source.workspaceRootPath, slug)
     onStatus(isReusable ? `Product account credential reused for ${slug}` : `Token exchange complete for ${slug}`)

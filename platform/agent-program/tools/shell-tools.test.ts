@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { BackgroundWork } from '../background-work'
 import { ToolTestBed } from '../testing/tool-context'
 import { bashTool } from './bash'
 import { killShellTool } from './kill-shell'
@@ -84,7 +85,7 @@ describe.each([false, true])('a background shell, sandbox %s', sandboxed => {
     return id
   }
   /** What a later query sees: nothing of it is known in memory. */
-  const later = () => Object.assign(bed.context, { background: new ToolTestBed().context.background })
+  const later = () => Object.assign(bed.context, { background: new BackgroundWork(() => {}) })
 
   it('tells its output and its end', async () => {
     const id = await start('echo one; exit 4')

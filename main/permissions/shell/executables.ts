@@ -1,0 +1,121 @@
+/** Commands that run the command behind them, with those of their options that take a value. */
+const WRAPPERS: ReadonlyMap<string, string> = new Map([
+  ['!', ''],
+  ['{', ''],
+  ['builtin', ''],
+  ['busybox', ''],
+  ['command', ''],
+  ['do', ''],
+  ['doas', 'uC'],
+  ['elif', ''],
+  ['else', ''],
+  ['env', 'uCS'],
+  ['exec', 'a'],
+  ['if', ''],
+  ['ionice', 'cnp'],
+  ['nice', 'n'],
+  ['noglob', ''],
+  ['nohup', ''],
+  ['setsid', ''],
+  ['stdbuf', 'ioe'],
+  ['sudo', 'CDRTUghprtu'],
+  ['then', ''],
+  ['time', 'fo'],
+  ['timeout', 'ks'],
+  ['until', ''],
+  ['while', ''],
+  ['xargs', 'EILPadns'],
+])
+
+const SHELLS = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'tcsh', 'zsh'])
+const POWERSHELLS = new Set(['powershell', 'pwsh'])
+
+const ASSIGNMENT = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/
+
+/** The name of a program without its folder, in lower case and without ".exe". */
+export const executableName = (word: string): string =>
+  (word.replaceAll('\\', '/').split('/').at(-1) ?? '').toLowerCase().replace(/\.exe$/, '')
+
+/**
+ * Where in a command's words the program stands that it runs in the end, behind assignments and words such as "sudo".
+ * It may equal the number of words.
+ */
+export function getShellSegmentExecutableIndex(words: readonly string[]): number {
+  let index = skipAssignments(words, 0)
+  for (;;) {
+    const name = executableName(words[index] ?? '')
+    const optionsWithValue = WRAPPERS.get(name)
+    if (optionsWithValue === undefined) return index
+    index = skipOptions(words, index + 1, optionsWithValue)
+    if (name === 'env' || name === 'sudo') index = skipAssignments(words, index)
+    // The duration.
+    if (name === 'timeout') index++
+  }
+}
+
+function skipAssignments(words: readonly string[], start: number): number {
+  let index = start
+  while (ASSIGNMENT.test(words[index] ?? '')) index++
+  return index
+}
+
+function skipOptions(words: readonly string[], start: number, withValue: string): number {
+  let index = start
+  for (let word = words[index]; word?.startsWith('-'); word = words[index]) {
+    index++
+    if (word === '--') break
+    // In "-nu root" the value follows the last letter; in "-uroot" it is part of the word.
+    const valueOption = /^-[^-]/.test(word) ? [...word.slice(1)].findIndex(letter => withValue.includes(letter)) : -1
+    const takesNext = valueOption === -1 ? LONG_WITH_VALUE.has(word) : valueOption === word.length - 2
+    if (takesNext) index++
+  }
+  return index
+}
+
+const LONG_WITH_VALUE = new Set([
+  '--user',
+  '--group',
+  '--host',
+  '--prompt',
+  '--chdir',
+  '--unset',
+  '--signal',
+  '--kill-after',
+  '--adjustment',
+  '--max-args',
+  '--max-procs',
+  '--delimiter',
+  '--arg-file',
+])
+
+/** The text that a command has another shell run, such as "ls" in "bash -lc ls". */
+export function getNestedShellText(words: readonly string[], index: number): string | undefined {
+  const name = executableName(words[index] ?? '')
+  if (name === 'eval') return words.slice(index + 1).join(' ')
+  const isSwitch = nestingSwitch(name)
+  const at = isSwitch ? words.findIndex((word, position) => position > index && isSwitch.test(word)) : -1
+  return at === -1 ? undefined : words.slice(at + 1).join(' ')
+}
+
+function nestingSwitch(name: string): RegExp | undefined {
+  if (SHELLS.has(name) || name === 'su') return /^-[A-Za-z]*c[A-Za-z]*$/
+  if (POWERSHELLS.has(name)) return /^-(?:c|command|encodedcommand)$/i
+  return name === 'cmd' ? /^\/[ck]$/i : undefined
+}
+
+/** Whether a command hands a text to another shell. "find" and "xargs" can do so with any of their arguments. */
+export function invokesNestedShell(words: readonly string[]): boolean {
+  const index = getShellSegmentExecutableIndex(words)
+  if (getNestedShellText(words, index) !== undefined) return true
+  const names = words.map(executableName)
+  if (!names.slice(0, index + 1).some(name => name === 'find' || name === 'xargs')) return false
+  // Of several equal names the first has the most words behind it.
+  return [...new Set(names.slice(1))].some(name => getNestedShellText(words, names.indexOf(name, 1)) !== undefined)
+}
+
+/** Whether a command is a shell that takes its commands from the input. */
+export function readsCommandsFromInput(words: readonly string[], index: number): boolean {
+  if (!SHELLS.has(executableName(words[index] ?? ''))) return false
+  const rest = words.slice(index + 1)
+  return rest.every(word => word.startsWith('-')) || rest.some(word => /^-[A-Za-z]*s[A-Za-z]*$/.test(word))
+}

@@ -1,0 +1,146 @@
+import {
+  getNestedShellText,
+  getShellSegmentExecutableIndex,
+  invokesNestedShell,
+  readsCommandsFromInput,
+} from './executables'
+import { expandBraces } from './expand-braces'
+import { lexShell } from './lexer'
+import type { LexedExpansion, LexedShell, WordToken } from './tokens'
+
+export { getNestedShellText, getShellSegmentExecutableIndex }
+
+/** A simple command, wherever in the text it stands. */
+export interface ShellSegment {
+  /** As written. */
+  source: string
+  /** With a leading "{", "then" and the like; without the targets of redirects. */
+  words: WordToken[]
+  redirects: { operator: string; target: WordToken }[]
+  /** The texts of its here-documents. */
+  hereDocuments: string[]
+}
+
+/**
+ * Every simple command of a text, also those in groups, pipelines and substitutions. Undefined when the text can't be
+ * read with certainty.
+ */
+export function readShellSegments(command: string): ShellSegment[] | undefined {
+  try {
+    const segments: ShellSegment[] = []
+    collectSegments(lexShell(command), segments)
+    return segments
+  } catch {
+    return undefined
+  }
+}
+
+function collectSegments({ text, tokens }: LexedShell, segments: ShellSegment[]): void {
+  const inner: LexedExpansion[] = []
+  for (let at = 0; at < tokens.length; at++) {
+    const start = at
+    const segment: ShellSegment = { source: '', words: [], redirects: [], hereDocuments: [] }
+    for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
+      if (token.kind === 'word') {
+        segment.words.push(token)
+        inner.push(...token.expansions)
+        continue
+      }
+      if (token.hereDocument) {
+        segment.hereDocuments.push(token.hereDocument.body)
+        inner.push(...token.hereDocument.expansions)
+      }
+      const target = tokens[at + 1]
+      if (target?.kind !== 'word') continue
+      at++
+      segment.redirects.push({ operator: token.operator, target })
+      inner.push(...target.expansions)
+    }
+    segment.source = text.slice(tokens[start]?.start, tokens[at - 1]?.end)
+    if (at > start) segments.push(segment)
+  }
+  for (const expansion of inner) if (expansion.inner) collectSegments(expansion.inner, segments)
+}
+
+/** The words as the program gets them. Variables stand as written. */
+export const segmentWords = (segment: ShellSegment): string[] => segment.words.flatMap(wordTexts)
+
+function wordTexts(word: WordToken): string[] {
+  try {
+    return expandBraces(word)
+  } catch {
+    return [word.text]
+  }
+}
+
+/**
+ * The simple commands of a text as they are written, with those that a shell in it reads from its input. Of a text
+ * that can't be read with certainty every part is given that could be a command.
+ */
+export function splitShellCommandSegments(command: string): string[] {
+  const segments = readShellSegments(command)
+  if (!segments) return [...new Set([...splitPlainly(command), ...splitAtEveryOperator(command)])]
+  const isShellFed = segments.some(segment => {
+    const words = segmentWords(segment)
+    return readsCommandsFromInput(words, getShellSegmentExecutableIndex(words))
+  })
+  const sources = segments.map(segment => segment.source)
+  return isShellFed ? [...sources, ...segments.flatMap(inputTexts).flatMap(splitAtEveryOperator)] : sources
+}
+
+/** What a shell may read as commands: here-documents, here-strings and what a neighbour prints. */
+const inputTexts = ({ words, redirects, hereDocuments }: ShellSegment): string[] => [
+  ...hereDocuments,
+  ...[...words, ...redirects.map(redirect => redirect.target)].map(word => word.text).filter(text => /\s/.test(text)),
+]
+
+/** Splits at operators outside quotes. */
+function splitPlainly(command: string): string[] {
+  const parts = command.match(/(?:'[^']*'|"(?:[^"\\]|\\[\s\S])*"|\\[\s\S]|[^;|&\n])+/g) ?? []
+  return trimmed(parts)
+}
+
+const splitAtEveryOperator = (command: string): string[] => trimmed(command.split(/\$\(|[;|&\n()`]/))
+
+const trimmed = (texts: readonly string[]): string[] => texts.map(text => text.trim()).filter(text => text !== '')
+
+/** The words of one segment, without quotes and without redirects. */
+export function tokenizeShellSegment(segment: string): string[] {
+  const [first] = readShellSegments(segment) ?? []
+  if (first) return segmentWords(first)
+  return trimmed(
+    (segment.match(/'[^']+'|"[^"]+"|[^\s'"()<>]+/g) ?? []).map(word => word.replace(/^(['"])(.*)\1$/s, '$2')),
+  )
+}
+
+/** Whether a command runs text that only the shell can read: a substitution, "eval" or a shell within the shell. */
+export function usesNestedShellEvaluation(command: string): boolean {
+  const segments = readShellSegments(command)
+  if (!segments) {
+    return (
+      /\$\(|`/.test(command) || splitShellCommandSegments(command).map(tokenizeShellSegment).some(invokesNestedShell)
+    )
+  }
+  return segments.some(
+    segment => segmentExpansions(segment).has('CommandExpansion') || invokesNestedShell(segmentWords(segment)),
+  )
+}
+
+const segmentExpansions = ({ words, redirects }: ShellSegment): Set<string> =>
+  new Set([...words, ...redirects.map(({ target }) => target)].flatMap(word => word.expansions.map(({ type }) => type)))
+
+const GLOB_OPTION = /^(?:dotglob|extglob|failglob|globstar|nocaseglob|nullglob)$/i
+
+/** Whether a command changes what wildcards match in the commands behind it. */
+export function changesShellGlobSemantics(command: string): boolean {
+  const segments = splitShellCommandSegments(command)
+  return segments.some(segment => {
+    const words = tokenizeShellSegment(segment)
+    const name = words[getShellSegmentExecutableIndex(words)]?.toLowerCase()
+    if (name === 'shopt') return words.some(word => GLOB_OPTION.test(word))
+    // The same in zsh, and a variable that makes wildcards match hidden files in Bash.
+    return (
+      (name === 'setopt' && words.some(word => /glob/i.test(word))) || words.some(word => /^GLOBIGNORE=/.test(word))
+    )
+  })
+}

@@ -1,0 +1,135 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { setTimeout as pause } from 'node:timers/promises'
+import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
+import { BLOCKED_ENV_VARS } from '../../../common/blocked-env-vars'
+import { findOnPath } from '../../digital-humans/environments/path-lists'
+import { killProcessTree, processTree } from '../../digital-humans/environments/script-process'
+import { commandLine } from '../../digital-humans/environments/windows-batch'
+
+const KEPT_ERROR_OUTPUT = 10_000
+/** How long a server may take to end by itself, once its input has ended. */
+const GOODBYE_MS = 2_000
+const KILL_AFTER_MS = 1_000
+/** A child that left the process group can hold the pipes open for as long as it lives. */
+const LAST_OUTPUT_MS = 500
+
+export interface LocalServer {
+  command: string
+  args?: string[]
+  /** Laid over the application's environment, of which secrets are withheld. */
+  env?: Record<string, string>
+}
+
+const running = new Set<number>()
+process.once('exit', () => {
+  for (const pid of running) killProcessTree(pid)
+})
+
+/**
+ * Starts a local MCP server and speaks with it over its input and output. Servers are often started by a script or a
+ * package runner: unlike the library's own transport, this one ends whatever the command has started.
+ */
+export class LocalServerTransport implements Transport {
+  onclose?: () => void
+  onerror?: (error: Error) => void
+  onmessage?: (message: JSONRPCMessage) => void
+
+  /** The end of what the server has written to its error output. */
+  errorOutput = ''
+  /** Set when the program has ended; null after a signal. */
+  exitCode: number | null | undefined
+  private child: ChildProcessWithoutNullStreams | undefined
+  private ended: Promise<unknown> = Promise.resolve()
+  private closing: Promise<void> | undefined
+  /** The beginning of a message whose end is still to come. */
+  private unfinished: string[] = []
+
+  constructor(private readonly server: LocalServer) {}
+
+  async start(): Promise<void> {
+    const env = { ...inheritedEnvironment(), ...this.server.env }
+    const { command, args, verbatim } = commandLine(locate(this.server.command, env), this.server.args ?? [])
+    const child = spawn(command, args, { ...processTree, env, stdio: 'pipe', windowsVerbatimArguments: verbatim })
+    this.ended = new Promise(resolve => child.once('close', resolve))
+    child.once('close', () => this.onclose?.())
+    child.once('exit', code => {
+      this.exitCode = code
+      killProcessTree(child.pid)
+      if (child.pid !== undefined) running.delete(child.pid)
+      setTimeout(() => {
+        child.stdout.destroy()
+        child.stderr.destroy()
+      }, LAST_OUTPUT_MS).unref()
+    })
+    child.stdin.on('error', error => this.onerror?.(error))
+    child.stdout.setEncoding('utf8').on('data', (text: string) => this.read(text))
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.errorOutput = (this.errorOutput + text).slice(-KEPT_ERROR_OUTPUT)
+    })
+    this.child = child
+    await once(child, 'spawn')
+    child.on('error', error => this.onerror?.(error))
+    if (child.pid !== undefined) running.add(child.pid)
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    if (!this.child?.stdin.writable) throw new Error('Not connected')
+    if (!this.child.stdin.write(serializeMessage(message))) {
+      await Promise.race([once(this.child.stdin, 'drain'), this.ended])
+    }
+  }
+
+  /** Resolves when the program and its children have ended. */
+  close(): Promise<void> {
+    this.closing ??= this.stop()
+    return this.closing
+  }
+
+  private async stop(): Promise<void> {
+    this.child?.stdin.end()
+    if (await this.endsWithin(GOODBYE_MS)) return
+    killProcessTree(this.child?.pid, 'SIGTERM')
+    if (await this.endsWithin(KILL_AFTER_MS)) return
+    killProcessTree(this.child?.pid)
+    await this.endsWithin(KILL_AFTER_MS)
+  }
+
+  private endsWithin(time: number): Promise<boolean> {
+    return Promise.race([this.ended.then(() => true), pause(time, false, { ref: false })])
+  }
+
+  private read(text: string): void {
+    const [end = '', ...lines] = text.split('\n')
+    this.unfinished.push(end)
+    for (const line of lines) {
+      this.take(this.unfinished.join(''))
+      this.unfinished = [line]
+    }
+  }
+
+  private take(line: string): void {
+    if (!line.trim()) return
+    try {
+      this.onmessage?.(deserializeMessage(line))
+    } catch (error) {
+      // Some servers chat on the wrong channel.
+      this.onerror?.(error instanceof Error ? error : new Error(String(error)))
+    }
+  }
+}
+
+function inheritedEnvironment(): Record<string, string> {
+  const blocked = new Set<string>(BLOCKED_ENV_VARS)
+  return Object.fromEntries(
+    Object.entries(process.env).filter(
+      (entry): entry is [string, string] => entry[1] !== undefined && !blocked.has(entry[0]),
+    ),
+  )
+}
+
+/** Windows starts "npx" only under its full name, "npx.cmd". */
+const locate = (command: string, env: NodeJS.ProcessEnv): string =>
+  process.platform === 'win32' && !/[\\/]/.test(command) ? (findOnPath(command, env)[0] ?? command) : command

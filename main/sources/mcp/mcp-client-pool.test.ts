@@ -1,0 +1,179 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { z } from 'zod'
+import { createToolServer, tool } from '../../../platform/agent-sdk'
+import type { StdioServerConfig } from '../../../platform/agent-sdk/types'
+import { openSourceWorkspace } from '../testing'
+import { McpClientPool } from './mcp-client-pool'
+import { startRemoteServer } from './testing/remote-server'
+
+let workspace: ReturnType<typeof openSourceWorkspace>
+let remote: Awaited<ReturnType<typeof startRemoteServer>>
+let pool: McpClientPool
+let pidFile: string
+const log: string[] = []
+
+beforeEach(async () => {
+  workspace = openSourceWorkspace()
+  remote = await startRemoteServer()
+  pidFile = join(workspace.folder, 'pids')
+  log.length = 0
+  pool = new McpClientPool({ debug: line => log.push(line), sessionPath: workspace.sessionPath })
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await pool.dispose()
+  await remote.stop()
+  workspace.remove()
+})
+
+const script = join(import.meta.dirname, 'testing/local-server.mjs')
+const local = (...options: string[]): StdioServerConfig => ({
+  type: 'stdio',
+  command: process.execPath,
+  args: [script, pidFile, ...options],
+})
+const web = (headers?: Record<string, string>) => ({ type: 'http' as const, url: remote.url, headers })
+const api = () =>
+  createToolServer({
+    name: 'api_shop',
+    tools: [
+      tool('api_shop', '', { path: z.string() }, ({ path }) => ({ content: [{ type: 'text', text: `GET ${path}` }] })),
+    ],
+  })
+
+const startedServers = () => (existsSync(pidFile) ? readFileSync(pidFile, 'utf8').trim().split('\n').map(Number) : [])
+const isRunning = (pid: number) => {
+  try {
+    return /\) [^Z]/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+describe('sync', () => {
+  it('connects local, remote and API sources, and reports each that fails with its kind', async () => {
+    const denied = await startRemoteServer()
+    const gone = await startRemoteServer()
+    denied.status = 401
+    await gone.stop()
+    const failed = await pool.sync(
+      {
+        denied: { type: 'http', url: denied.url },
+        gone: { type: 'http', url: gone.url },
+        files: local(),
+        web: { ...web({ 'X-Key': 'k1' }), type: 'sse' },
+      },
+      { shop: api() },
+    )
+    await denied.stop()
+
+    expect(failed).toEqual(['denied', 'gone'])
+    expect(failed.map(slug => pool.getConnectionFailure(slug))).toEqual([
+      'authentication_rejected',
+      'connection_or_tool_discovery_failed',
+    ])
+    expect(pool.getConnectedSlugs()).toEqual(['files', 'web', 'shop'])
+    expect(remote.lastHeaders['x-key']).toBe('k1')
+    expect(await pool.callTool('mcp__web__find', {})).toEqual({ content: 'found', isError: false })
+    expect(await pool.callTool('mcp__shop__api_shop', { path: '/a' })).toEqual({ content: 'GET /a', isError: false })
+    expect(await pool.callTool('mcp__files__read__environment', { names: ['NONE'] })).toMatchObject({ content: '-' })
+  })
+
+  it('keeps what is unchanged, with its new tools, and reconnects what changed', async () => {
+    await pool.sync({ files: local(), web: web() })
+    remote.tools = [{ name: 'search', inputSchema: { type: 'object' } }]
+    await pool.sync({ files: local(), web: web() })
+    expect(startedServers()).toHaveLength(1)
+    expect(pool.getTools('web').map(({ name }) => name)).toEqual(['search'])
+    expect((await pool.callTool('mcp__web__find', {})).content).toBe('Unknown MCP proxy tool: mcp__web__find')
+
+    await pool.sync({ files: local('other'), web: web() })
+    const [first = 0, second = 0] = startedServers()
+    expect([first, second].map(isRunning)).toEqual([false, true])
+    await pool.sync({})
+    expect(pool.getConnectedSlugs()).toEqual([])
+    expect(isRunning(second)).toBe(false)
+  })
+
+  it('gives up a source whose tools can no longer be listed', async () => {
+    await pool.sync({ web: web() })
+    remote.tools = undefined
+    expect(await pool.sync({ web: web() })).toEqual(['web'])
+    expect(pool.isConnected('web')).toBe(false)
+    await pool.sync({ web: web() })
+    expect(log.at(-1)).toContain('MCP connection failed health check: MCP error -32603: out of order')
+  })
+
+  it('leaves out local servers where they are not allowed', async () => {
+    vi.stubEnv('DRELLIS_LOCAL_MCP_ENABLED', 'false')
+    const restricted = new McpClientPool({ workspaceRootPath: workspace.root })
+    expect(await restricted.sync({ files: local() })).toEqual([])
+    expect([restricted.isConnected('files'), restricted.getConnectionFailure('files')]).toEqual([false, undefined])
+    expect(startedServers()).toEqual([])
+  })
+})
+
+describe('the processes of local servers', () => {
+  it('are started once by overlapping changes and all end with the pool, even behind a script', async () => {
+    const behindScript: StdioServerConfig = {
+      type: 'stdio',
+      command: 'sh',
+      args: ['-c', `"${process.execPath}" "${script}" "${pidFile}" stay; true`],
+    }
+    await Promise.all([pool.sync({ a: behindScript }), pool.sync({ a: behindScript, b: local() })])
+    expect(startedServers().map(isRunning)).toEqual([true, true])
+    await pool.dispose()
+    expect(startedServers().map(isRunning)).toEqual([false, false])
+    expect(await pool.sync({ a: behindScript })).toEqual([])
+    expect(startedServers()).toHaveLength(2)
+  })
+
+  it('do not hold up the end of the pool while they are silent', async () => {
+    const silent: StdioServerConfig = { type: 'stdio', command: 'sh', args: ['-c', `echo $$ > "${pidFile}"; sleep 60`] }
+    const connecting = pool.sync({ silent, b: local() })
+    await vi.waitFor(() => expect(startedServers()).toHaveLength(1))
+    await pool.dispose()
+    expect(await connecting).toEqual(['silent'])
+    expect(startedServers().map(isRunning)).toEqual([false])
+  })
+
+  it("see the application's environment without its keys, and their own settings", async () => {
+    vi.stubEnv('OPENAI_API_KEY', 'secret')
+    vi.stubEnv('GH_TOKEN', 'secret')
+    vi.stubEnv('SOME_SETTING', 'on')
+    await pool.sync({ files: { ...local(), env: { GH_TOKEN: 'own' } } })
+    const names = ['OPENAI_API_KEY', 'GH_TOKEN', 'SOME_SETTING']
+    expect((await pool.callTool('mcp__files__read__environment', { names })).content).toBe('-\nown\non')
+  })
+})
+
+describe('a tool result', () => {
+  const png = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.alloc(92)])
+  const picture = { type: 'image', mimeType: 'image/png', data: png.toString('base64') }
+
+  it.each([
+    { content: [{ type: 'text', text: { a: 1 } }, { type: 'text' }], text: /^\{\n {2}"a": 1\n\}$/ },
+    { content: [], text: /^\{"_meta":\{\},"content":\[\]\}$/ },
+    { content: [{ type: 'text', text: 'x'.repeat(60_001) }], text: /^\[Response too large .*saved to: \//s },
+    { content: [{ type: 'text', text: 'x'.repeat(60_001) }], isError: true, text: /^x{60001}$/ },
+    { content: [{ type: 'text', text: 'One' }, picture], text: /^One\n\[Image saved: .*\.png \(100 B\)\]$/ },
+  ])('becomes a text that the agent can read: $text', async ({ content, isError = false, text }) => {
+    remote.result = { content, isError: isError || undefined, _meta: {} }
+    await pool.sync({ web: web() })
+    const answer = await pool.callTool('mcp__web__find', {})
+    expect(answer.content).toMatch(text)
+    expect(answer.isError).toBe(isError)
+    const path = /saved: (.*\.png)/.exec(answer.content)?.[1]
+    if (path) expect(readFileSync(path)).toEqual(png)
+  })
+
+  it('tells when the call failed', async () => {
+    await pool.sync({ web: web() })
+    remote.status = 500
+    const { content, ...rest } = await pool.callTool('mcp__web__find', {})
+    expect(content).toMatch(/^MCP tool "find" \(source: web\) failed: /)
+    expect(rest).toEqual({ isError: true, sourceSlug: 'web' })
+  })
+})

@@ -1,0 +1,164 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { Tool } from '@modelcontextprotocol/sdk/types.js'
+import type { TypedError } from '../../../common/sessions/typed-error'
+import { query } from '../../../platform/agent-sdk'
+import type { McpServerStatus, RemoteServerConfig } from '../../../platform/agent-sdk/types'
+import { parseError } from '../../agent/errors/parse-error'
+import { getLastApiError } from '../../agent/side-files/session-side-files'
+import { getDefaultOptions } from '../../config/agent-program/default-options'
+import { debug } from '../../shell/logging/debug-logger'
+import { messageOf } from '../results/saved-results'
+import { layHeaders } from '../servers/api-request'
+import { normalizeMcpUrl } from '../servers/server-entries'
+import { type LocalServer, LocalServerTransport } from './local-server-transport'
+import { DrellisMcpClient } from './mcp-client'
+import { requestTools } from './tool-requests'
+import {
+  describeInvalidProperties,
+  findInvalidProperties,
+  type InvalidProperty,
+  invalidPropertiesOf,
+} from './tool-schema-check'
+
+export { findInvalidProperties }
+
+export interface McpValidationResult {
+  success: boolean
+  error?: string
+  /** How the server stands, in the words of the agent SDK, or what is wrong with it. */
+  errorType?: Exclude<McpServerStatus['status'], 'connected'> | 'invalid-schema' | 'unknown'
+  serverInfo?: { name: string; version: string }
+  /** The names of the tools, when they were listed. */
+  tools?: string[]
+  invalidProperties?: InvalidProperty[]
+  /** The known error behind the failure. */
+  typedError?: TypedError
+}
+
+export interface RemoteServerToValidate {
+  mcpUrl: string
+  /** Anything but "sse" means HTTP. */
+  mcpTransport?: string
+  mcpHeaders?: Record<string, string>
+  mcpAccessToken?: string
+  claudeApiKey?: string
+  claudeOAuthToken?: string
+  model: string
+}
+
+const TARGET = 'validation_target'
+
+/** Checks whether the agent program gets on with a remote server, and the model with its tools. Never fails. */
+export async function validateMcpConnection(target: RemoteServerToValidate): Promise<McpValidationResult> {
+  const { mcpAccessToken, claudeApiKey, claudeOAuthToken, model } = target
+  const server: RemoteServerConfig = {
+    type: target.mcpTransport === 'sse' ? 'sse' : 'http',
+    url: normalizeMcpUrl(target.mcpUrl),
+    headers: layHeaders(target.mcpHeaders ?? {}, mcpAccessToken ? { Authorization: `Bearer ${mcpAccessToken}` } : {}),
+  }
+  const abortController = new AbortController()
+  try {
+    const credentials = claudeApiKey
+      ? { ANTHROPIC_API_KEY: claudeApiKey, CLAUDE_CODE_OAUTH_TOKEN: '' }
+      : { CLAUDE_CODE_OAUTH_TOKEN: claudeOAuthToken, ANTHROPIC_API_KEY: '' }
+    const options = { ...getDefaultOptions(credentials), model, abortController, mcpServers: { [TARGET]: server } }
+    const states = await query({ prompt: '', options }).mcpStatus()
+    const state = states.find(({ name }) => name === TARGET)
+    if (!state) return { success: false, error: 'Server not found in status response', errorType: 'unknown' }
+    if (state.status === 'connected') return await checkRemoteTools(server, state.serverInfo)
+    const error = state.error || getValidationErrorMessage({ errorType: state.status })
+    return { success: false, error, errorType: state.status }
+  } catch (error) {
+    return explainQueryFailure(error)
+  } finally {
+    abortController.abort()
+  }
+}
+
+/** A server that can be reached but does not list its tools counts as good. */
+async function checkRemoteTools(
+  { url, headers }: RemoteServerConfig,
+  serverInfo: McpValidationResult['serverInfo'],
+): Promise<McpValidationResult> {
+  const client = new DrellisMcpClient({ transport: 'http', url, headers })
+  try {
+    return checkTools(await client.listTools(), serverInfo)
+  } catch (error) {
+    debug('WARNING: Could not validate tool schemas:', messageOf(error))
+    return { success: true, serverInfo }
+  } finally {
+    await client.close().catch(() => {})
+  }
+}
+
+function explainQueryFailure(error: unknown): McpValidationResult {
+  const apiError = getLastApiError()
+  const texts = [...(apiError ? [`${apiError.status} ${apiError.message}`] : []), messageOf(error)]
+  const typedError = texts.map(text => parseError(new Error(text))).find(({ code }) => code !== 'unknown_error')
+  if (typedError) return { success: false, error: typedError.message, errorType: 'unknown', typedError }
+  return { success: false, error: messageOf(error) || 'Validation failed', errorType: 'unknown' }
+}
+
+/** Starts a local server for a moment and checks whether the model gets on with its tools. Never fails. */
+export async function validateStdioMcpConnection({
+  timeout = 30_000,
+  ...server
+}: LocalServer & { timeout?: number }): Promise<McpValidationResult> {
+  const { command, args = [] } = server
+  const transport = new LocalServerTransport(server)
+  const client = new Client({ name: 'drellis-agent-validator', version: '1.0.0' })
+  const limit = AbortSignal.timeout(timeout)
+  try {
+    // The library's own time-out counts for each request; it must not come before the limit.
+    const options = { signal: limit, timeout: 2 * timeout }
+    await client.connect(transport, options)
+    return checkTools(await requestTools(client, options), { name: command, version: args.join(' ') })
+  } catch (error) {
+    return { success: false, error: explainStartFailure(error, command, limit, transport), errorType: 'failed' }
+  } finally {
+    await client.close().catch(() => {})
+  }
+}
+
+function explainStartFailure(
+  failure: unknown,
+  command: string,
+  limit: AbortSignal,
+  { errorOutput, exitCode }: LocalServerTransport,
+): string {
+  const output = errorOutput.trim()
+  const hasEnded = exitCode !== undefined
+  const reason = hasEnded ? output || `Process exited with code ${exitCode}` : messageOf(failure)
+  if (/ENOENT|not found/.test(reason)) {
+    return `Command not found: "${command}". Install the required dependency and try again.`
+  }
+  if (/EACCES|permission denied/.test(reason)) return `Permission denied running "${command}". Check file permissions.`
+  if (limit.aborted || reason.includes('Timeout')) {
+    return 'Server startup timeout. The process may be hanging or waiting for input.'
+  }
+  return output ? `Process error: ${output.split('\n')[0]}` : reason
+}
+
+function checkTools(tools: Tool[], serverInfo: McpValidationResult['serverInfo']): McpValidationResult {
+  const names = tools.map(({ name }) => name)
+  const invalidProperties = invalidPropertiesOf(tools)
+  if (invalidProperties.length === 0) return { success: true, serverInfo, tools: names }
+  const error = describeInvalidProperties(invalidProperties)
+  return { success: false, error, errorType: 'invalid-schema', serverInfo, invalidProperties, tools: names }
+}
+
+export function getValidationErrorMessage({ error, errorType }: Pick<McpValidationResult, 'error' | 'errorType'>) {
+  if (error) return error
+  switch (errorType) {
+    case 'failed':
+      return 'Server unreachable - check the URL and your network.'
+    case 'needs-auth':
+      return 'Authentication expired or was revoked.'
+    case 'pending':
+      return 'Connection is still pending - try again.'
+    case 'invalid-schema':
+      return 'Server has tools with invalid property names.'
+    default:
+      return 'Connection failed - check source configuration.'
+  }
+}

@@ -1,0 +1,28 @@
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { ListToolsResultSchema, type Result, ResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js'
+
+/** Tools may work for long: an API's answer is summarized by the model within the call. Progress starts it anew. */
+const CALL_MS = 30 * 60_000
+
+/** What the pool needs of a source's client, however it is connected. */
+export interface ToolClient {
+  /** Connects when needed. */
+  listTools(): Promise<Tool[]>
+  /** The server's result as it comes. */
+  callTool(name: string, input: Record<string, unknown>): Promise<Result>
+  close(): Promise<void>
+}
+
+// The library's own `listTools` and `callTool` compile every output schema, and one that is broken takes all tools
+// of the server away. They also refuse results that are slightly off but readable.
+
+/** The first page of the server's tools. */
+export const requestTools = async (client: Client, options?: { signal: AbortSignal; timeout: number }) =>
+  (await client.request({ method: 'tools/list' }, ListToolsResultSchema, options)).tools
+
+export const requestToolCall = (client: Client, name: string, input: Record<string, unknown>): Promise<Result> =>
+  client.request({ method: 'tools/call', params: { name, arguments: input } }, ResultSchema, {
+    timeout: CALL_MS,
+    resetTimeoutOnProgress: true,
+    onprogress: () => {},
+  })
