@@ -47,3 +47,27 @@ export interface SecurityAuditEvent {
 /** An entry before it got its id and time. */
 export type SecurityAuditInput = Omit<SecurityAuditEvent, 'id' | 'timestamp'> &
   Partial<Pick<SecurityAuditEvent, 'id' | 'timestamp'>>
+
+/** Whether Windows has the Git Bash that shell commands need there. */
+export interface GitBashHealth {
+  status: 'ok' | 'missing' | 'not-required'
+  platform: string
+  path: string | null
+  /** A sentence for the user. */
+  reason: string
+}
+
+/** Whether the organisation has locked the network of shell commands to a list of domains. */
+export interface ManagedSandboxPolicyInfo {
+  locked: boolean
+  allowedDomains: string[]
+  /** A sentence for the user. */
+  reason: string
+}
+
+/** What shell commands run in, as the workspace settings show it. */
+export interface SandboxRuntimeStatus {
+  bashSandbox: BashSandboxStatus
+  gitBash: GitBashHealth
+  managedSandbox: ManagedSandboxPolicyInfo
+}

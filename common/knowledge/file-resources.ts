@@ -1,3 +1,8 @@
+/** Where a file comes from. */
+export type FileOriginKind = 'session_upload' | 'material' | 'knowledge_source' | 'artifact' | 'derived'
+
+export type FileCapability = 'inspect' | 'read' | 'query' | 'transform' | 'export'
+
 /** A file handed to the model and its tools, without the place it comes from. */
 export interface FileResourceRef {
   schemaVersion: 1
@@ -5,13 +10,13 @@ export interface FileResourceRef {
   id: string
   uri: string
   revision: string
-  originKind: string
+  originKind: FileOriginKind
   displayName: string
   mediaKind: string
   mimeType: string
   sizeBytes: number
   state: 'ready' | 'locked' | 'unavailable'
-  capabilities: string[]
+  capabilities: FileCapability[]
   /** The turn's own read-only copy, once there is one. */
   inputPath?: string
 }

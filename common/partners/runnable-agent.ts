@@ -39,3 +39,34 @@ export interface RunnableAgentValidation {
   valid: boolean
   issues: RunnableAgentIssue[]
 }
+
+/** A stored agent. Times are ISO-8601 texts. */
+export interface RunnableAgent {
+  slug: string
+  manifest: RunnableAgentManifest
+  /** The text of its SKILL.md. */
+  skill: string
+  /** The agent's folder. */
+  path: string
+  currentVersion?: number
+  createdAt: string
+  updatedAt: string
+}
+
+export interface RunnableAgentVersion {
+  slug: string
+  version: number
+  /** As it was handed in for this version. */
+  manifest: Record<string, unknown>
+  skill: string
+  releaseNote: string
+  createdAt: string
+  path: string
+}
+
+/** An agent as the model or a page hands it in. The store completes and checks the manifest. */
+export interface RunnableAgentInput {
+  manifest: { slug: string; [key: string]: unknown }
+  skill: string
+  releaseNote?: string
+}

@@ -1,6 +1,8 @@
 import type { PermissionMode } from '../config/permission-modes'
 import type { ThinkingLevel } from '../config/thinking-levels'
+import type { MessageAnnotation } from './message-annotation'
 import type { MessageLane } from './message-lane'
+import type { AuthRequestType, CredentialAuthRequest } from './session-requests'
 
 /** The persistent part of a session. */
 export interface SessionHeader {
@@ -92,6 +94,25 @@ export interface StoredAttachment {
   [field: string]: unknown
 }
 
+/** A skill, source or other mention inside a user message, shown as a badge in place of its text. */
+export interface ContentBadge {
+  type?: string
+  label?: string
+  /** The mention as it stands in the message. */
+  rawText?: string
+  start?: number
+  end?: number
+  [field: string]: unknown
+}
+
+/** How a tool call is shown. */
+export interface ToolDisplayMeta {
+  displayName: string
+  iconDataUrl?: string
+  description?: string
+  category: 'native' | 'source' | 'skill'
+}
+
 interface MessageFields {
   id: string
   content: string
@@ -102,16 +123,16 @@ interface MessageFields {
   /** Assistant text between tool calls. */
   isIntermediate?: boolean
   attachments?: StoredAttachment[]
-  badges?: unknown[]
+  badges?: ContentBadge[]
   isQueued?: boolean
-  annotations?: unknown[]
-  redactedThinking?: string
+  annotations?: MessageAnnotation[]
+  redactedThinking?: boolean
   toolName?: string
   toolUseId?: string
   toolInput?: Record<string, unknown>
   toolIntent?: string
   toolDisplayName?: string
-  toolDisplayMeta?: Record<string, unknown>
+  toolDisplayMeta?: ToolDisplayMeta
   toolResult?: string
   toolStructuredContent?: unknown
   toolStatus?: 'executing' | 'completed' | 'error'
@@ -124,15 +145,15 @@ interface MessageFields {
   statusType?: string
   planPath?: string
   authRequestId?: string
-  authRequestType?: string
+  authRequestType?: AuthRequestType
   authSourceSlug?: string
   authSourceName?: string
-  authStatus?: string
+  authStatus?: 'pending' | 'completed' | 'cancelled' | 'failed'
   authError?: string
   authEmail?: string
   authWorkspace?: string
-  authCredentialMode?: string
-  authLabels?: Record<string, string>
+  authCredentialMode?: CredentialAuthRequest['mode']
+  authLabels?: CredentialAuthRequest['labels']
   authDescription?: string
   authHint?: string
   authHeaderName?: string
@@ -182,4 +203,63 @@ export interface Session extends SessionHeader {
   isProcessing: boolean
   sessionFolderPath: string
   supportsBranching: boolean
+}
+
+/** A session in a list. */
+export interface ListedSession extends SessionMetadata {
+  isProcessing: boolean
+}
+
+export interface ListedSessionsPage {
+  items: ListedSession[]
+  /** Where the next page starts; null after the last one. */
+  nextCursor: { lastUsedAt: number; id: string } | null
+}
+
+/** What a new session starts with. Everything left out follows the workspace. */
+export interface CreateSessionOptions
+  extends Partial<
+    Pick<
+      SessionHeader,
+      | 'name'
+      | 'permissionMode'
+      | 'hidden'
+      | 'sessionStatus'
+      | 'labels'
+      | 'isFlagged'
+      | 'triggeredBy'
+      | 'llmConnection'
+      | 'businessWorkspaceCode'
+      | 'agentId'
+      | 'systemPromptAppend'
+      | 'systemPromptPreset'
+      | 'enabledSourceSlugs'
+      | 'allowedSkillSlugs'
+      | 'source'
+      | 'channelMeta'
+    >
+  > {
+  /** "none", "user_default" for the workspace's own, or a folder. */
+  workingDirectory?: string
+  /** "fast" and "default" stand for the default model of the connection. */
+  model?: string
+  /** With `branchFromMessageId`: the new session goes on from this message of another one. */
+  branchFromSessionId?: string
+  branchFromMessageId?: string
+}
+
+/** What a message brings along besides its text and files. */
+export interface SendMessageOptions {
+  /** A message of the program itself: the user doesn't see it. */
+  internal?: boolean
+  badges?: ContentBadge[]
+  /** The page's own id of the message; the `user_message` event repeats it. */
+  optimisticMessageId?: string
+  /** The sources that these skills require are switched on first. */
+  skillSlugs?: string[]
+  /** Official tools that the user chose for this one turn. */
+  selectedOfficialToolSlugs?: string[]
+  localKnowledgeFirst?: boolean
+  /** Offers the tools that change the session's labels and status, whatever the message says. */
+  allowSessionMetadataMutators?: boolean
 }

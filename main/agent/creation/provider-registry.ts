@@ -24,8 +24,7 @@ export const getProviderAdapter = (provider: AgentProvider): ProviderAdapter => 
 export const getProviderCapabilities = (provider: AgentProvider): ProviderCapabilities =>
   getProviderAdapter(provider).capabilities
 
-const PI_BACKEND_REMOVED_MESSAGE =
-  'Pi backend has been removed. Use an Anthropic or neutral compatible connection.'
+const PI_BACKEND_REMOVED_MESSAGE = 'Pi backend has been removed. Use an Anthropic or neutral compatible connection.'
 
 /** The provider that runs connections of a type. Fails for types that had a backend once. */
 export function providerTypeToAgentProvider(providerType: string): AgentProvider {

@@ -27,7 +27,10 @@ export function parseMentions(text: string, availableSkills: readonly string[]):
 export const holdsOnlySkillMentions = (text: string): boolean => text.replace(SKILL_TOKEN, '').trim() === ''
 
 export const resolveSkillMentions = (text: string, nameOfSkill: ReadonlyMap<string, string>): string =>
-  text.replace(SKILL_TOKEN, (_token, slug: string) => `[Mentioned skill: ${nameOfSkill.get(slug) ?? slug} (slug: ${slug})]`)
+  text.replace(
+    SKILL_TOKEN,
+    (_token, slug: string) => `[Mentioned skill: ${nameOfSkill.get(slug) ?? slug} (slug: ${slug})]`,
+  )
 
 export const resolveSourceMentions = (text: string): string => text.replace(SOURCE_TOKEN, '[Mentioned source: $1]')
 

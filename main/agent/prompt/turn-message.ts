@@ -7,7 +7,13 @@ import {
   formatNativeFileInputIssues,
   formatNativeFileTextInputs,
 } from './file-resource-context'
-import { holdsOnlySkillMentions, parseMentions, resolveFileMentions, resolveSkillMentions, resolveSourceMentions } from './mentions'
+import {
+  holdsOnlySkillMentions,
+  parseMentions,
+  resolveFileMentions,
+  resolveSkillMentions,
+  resolveSourceMentions,
+} from './mentions'
 import { buildBranchSeedContext, buildTransferredSessionContext } from './recovery-context'
 
 /** The session that the message belongs to. */
@@ -24,11 +30,7 @@ export type TurnMessage = { text: string } | { missingSkills: string[] }
  * Puts before the user's text what the turn has to know. What is told only once counts as told from here on, so a
  * failed turn is repeated with this very message. A message that names a missing skill uses up nothing.
  */
-export function composeTurnMessage(
-  message: string,
-  options: ChatOptions,
-  session: TurnMessageSession,
-): TurnMessage {
+export function composeTurnMessage(message: string, options: ChatOptions, session: TurnMessageSession): TurnMessage {
   const selection = options.internal
     ? { text: message, skills: [] }
     : selectSkills(message, options.routingMessage ?? message, session)
@@ -57,7 +59,9 @@ function selectSkills(
     routingMessage,
     skills.map(({ slug }) => slug),
   )
-  debug(`Mentioned skills: ${mentions.skills.join(', ') || 'none'}; unknown: ${mentions.invalidSkills.join(', ') || 'none'}`)
+  debug(
+    `Mentioned skills: ${mentions.skills.join(', ') || 'none'}; unknown: ${mentions.invalidSkills.join(', ') || 'none'}`,
+  )
   if (mentions.invalidSkills.length > 0) return { missingSkills: mentions.invalidSkills }
 
   const selected = mentions.skills.filter(slug => {

@@ -8,6 +8,8 @@ const DEBOUNCE_MS = 500
 interface PendingWrite {
   session: StoredSession
   anchors: readonly MessageProviderAnchor[]
+  /** Unknown when one of the changes didn't tell. */
+  changedMessageIds?: readonly string[]
   timer?: NodeJS.Timeout
 }
 
@@ -17,11 +19,20 @@ export class SessionPersistenceQueue {
 
   constructor(private readonly debounceMs = DEBOUNCE_MS) {}
 
-  enqueue(session: StoredSession, anchors: readonly MessageProviderAnchor[] = []): void {
+  enqueue(
+    session: StoredSession,
+    anchors: readonly MessageProviderAnchor[] = [],
+    changedMessageIds?: readonly string[],
+  ): void {
     const earlier = this.pending.get(session.id)
     clearTimeout(earlier?.timer)
-    const timer = setTimeout(() => this.writeInBackground(session.id), this.debounceMs)
-    this.pending.set(session.id, { session, anchors: [...(earlier?.anchors ?? []), ...anchors], timer })
+    const earlierIds = earlier ? earlier.changedMessageIds : []
+    this.pending.set(session.id, {
+      session,
+      anchors: [...(earlier?.anchors ?? []), ...anchors],
+      changedMessageIds: earlierIds && changedMessageIds && [...earlierIds, ...changedMessageIds],
+      timer: setTimeout(() => this.writeInBackground(session.id), this.debounceMs),
+    })
   }
 
   /** Writes what is pending of the session, and fails when that fails. */
@@ -56,7 +67,7 @@ export class SessionPersistenceQueue {
     if (!entry) return
     clearTimeout(entry.timer)
     try {
-      getSessionStateStore().persistSession(entry.session, entry.anchors)
+      getSessionStateStore().persistSession(entry.session, entry.anchors, entry.changedMessageIds)
     } catch (error) {
       log.error(`[PersistenceQueue] Failed to persist session ${sessionId}:`, error)
       throw error

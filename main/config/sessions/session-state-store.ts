@@ -77,7 +77,12 @@ export interface SessionStateStore {
   listSessionIds(workspaceRootPath: string): string[]
   /** Every id ever used, in all workspaces, those of deleted sessions too. */
   listAllSessionIds(): string[]
-  persistSession(session: StoredSession, anchors?: readonly MessageProviderAnchor[]): void
+  /** Without the ids of the changed messages, the whole transcript is compared. A deleted session stays deleted. */
+  persistSession(
+    session: StoredSession,
+    anchors?: readonly MessageProviderAnchor[],
+    changedMessageIds?: readonly string[],
+  ): void
   loadSession(workspaceRootPath: string, sessionId: string): StoredSession | null
   loadSessionConfig(workspaceRootPath: string, sessionId: string): SessionHeader | null
   loadSessionConfigById(sessionId: string): SessionHeader | null

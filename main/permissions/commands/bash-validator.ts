@@ -107,7 +107,10 @@ function refuseWords(words: readonly Word[], source: string, judgement: Judgemen
     return { type: 'unsafe_command', command, explanation }
   }
   const danger = findDangerousArgument(words)
-  if (danger) return refuse(danger.reason, danger.explanation)
+  if (danger) {
+    const refusal = refuse(danger.reason, danger.explanation)
+    return danger.isWildcard ? { type: 'wildcard_option', explanation: danger.explanation } : refusal
+  }
   // A quoted blank makes a program called "cat x" of what the patterns take for "cat" and its argument.
   const isOneName = !/\s/.test(words[0]?.text ?? '')
   const written = { command, raw: words.map(word => word.raw).join(' '), source }

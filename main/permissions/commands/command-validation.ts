@@ -9,6 +9,8 @@ export type ValidationReason =
   | { type: 'command_expansion'; explanation: string }
   | { type: 'process_substitution'; explanation: string }
   | { type: 'parameter_expansion'; explanation: string }
+  /** A file name could become an option that writes or starts programs. */
+  | { type: 'wildcard_option'; explanation: string }
   | {
       type:
         | 'powershell_unavailable'

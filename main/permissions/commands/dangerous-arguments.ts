@@ -10,6 +10,8 @@ export interface DangerousArgument {
   reason: string
   /** For the model. */
   explanation: string
+  /** The command is fine with its wildcard written differently. */
+  isWildcard?: boolean
 }
 
 /** Arguments with which a command that only reads would write or start other programs. */
@@ -38,8 +40,8 @@ export function findDangerousArgument(parts: readonly CommandPart[]): DangerousA
       }
     }
     if (part.hasWildcard && options.some(option => wildcardMayBecome(part.text, option))) {
-      const explanation = `A file whose name begins with "-" would turn "${part.text}" into an option of "${name}"`
-      return { reason: explanation, explanation: `${explanation}. Write "./${part.text}" instead` }
+      const reason = `A file whose name begins with "-" would turn "${part.text}" into an option of "${name}"`
+      return { reason, explanation: `${reason}. Write "./${part.text}" instead`, isWildcard: true }
     }
   }
   return name === 'git' ? findWritingBranchArgument(parts.slice(1).map(part => part.text)) : undefined

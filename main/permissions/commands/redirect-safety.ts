@@ -53,7 +53,7 @@ export function findUnsafeRedirect(
 /** A relative target depends on where the command runs, and ".." behind a link leads elsewhere than it seems. */
 function isWithinScope({ op, file, isLiteral }: Redirect, writeScope: WriteScope | undefined): boolean {
   const { text } = file
-  if (!writeScope || !isLiteral || !OUTPUT_REDIRECTS.has(op.text)) return false
+  if (!writeScope || !isLiteral || op.text === '>&' || !OUTPUT_REDIRECTS.has(op.text)) return false
   if (!/^(?:~?\/|[A-Za-z]:[\\/])/.test(text) || /(?:^|[\\/])\.\.(?:[\\/]|$)/.test(text)) return false
   return writeScope.folders.some(folder => isPathWithinDirectory(text, folder))
 }

@@ -1,5 +1,12 @@
 import { type HereDocumentMark, readHereDocument } from './here-document'
-import { type LexedShell, type RedirectToken, ShellSyntaxError, type ShellToken, type Source } from './tokens'
+import {
+  type LexedShell,
+  type RedirectToken,
+  ShellSyntaxError,
+  type ShellToken,
+  type Source,
+  type WordToken,
+} from './tokens'
 import { readWord } from './word-lexer'
 
 const DESCRIPTOR = /\d+(?=[<>](?!\())/y
@@ -10,7 +17,16 @@ const CONTROL = /&&?|\|[|&]?|;;&|;[;&]?|[()]/y
  * Cuts a command into the words and operators that Bash sees. What is left open, or could be read in two ways, is a
  * ShellSyntaxError.
  */
-export const lexShell = (text: string): LexedShell => readCommands({ text, at: 0, depth: 0, readCommands }, 'end')
+export function lexShell(text: string): LexedShell {
+  // Every check of a tool call reads the same command.
+  if (last?.text === text) return last
+  const lexed = readCommands({ text, at: 0, depth: 0, readCommands }, 'end')
+  if (text.length > SHORT_TEXT) last = lexed
+  return lexed
+}
+
+let last: LexedShell | undefined
+const SHORT_TEXT = 200
 
 /** Reads up to the end of the text, or behind the parenthesis that closes a substitution. */
 function readCommands(source: Source, until: 'end' | ')'): LexedShell {
@@ -27,34 +43,34 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
   for (;;) {
     skipBlanksAndComments(source)
     const start = source.at
-    if (start >= text.length) {
+    const first = text[start]
+    if (first === undefined) {
       if (until === 'end') return finish()
       throw new ShellSyntaxError('A substitution is not closed')
     }
-
-    if (text[start] === '\n') {
+    if (first === '\n') {
       source.at++
       tokens.push({ kind: 'operator', operator: '\n', start, end: source.at })
       for (const { redirect, mark } of openDocuments.splice(0)) redirect.hereDocument = readHereDocument(source, mark)
       continue
     }
-
-    skipMatch(DESCRIPTOR, source)
-    const redirect = skipMatch(REDIRECT, source)
-    if (redirect) {
-      refuseSplitOperator(source)
-      tokens.push({ kind: 'redirect', operator: redirect, start, end: source.at })
-      continue
+    if ('0123456789<>&'.includes(first)) {
+      skipMatch(DESCRIPTOR, source)
+      const operator = skipMatch(REDIRECT, source)
+      if (operator) {
+        refuseSplitOperator(source)
+        tokens.push({ kind: 'redirect', operator, start, end: source.at })
+        continue
+      }
     }
-
-    const control = skipMatch(CONTROL, source)
-    if (control) {
-      if (control === ')' && until === ')' && openParentheses === 0) return finish()
+    if ('&|;()'.includes(first)) {
+      const operator = skipMatch(CONTROL, source)
+      if (operator === ')' && until === ')' && openParentheses === 0) return finish()
       refuseSplitOperator(source)
       // An arithmetic command follows other rules: "<<" is no here-document in it.
-      if (control === '(' && text[source.at] === '(') throw new ShellSyntaxError('"((" is not supported')
-      openParentheses += control === '(' ? 1 : control === ')' ? -1 : 0
-      tokens.push({ kind: 'operator', operator: control, start, end: source.at })
+      if (operator === '(' && text[source.at] === '(') throw new ShellSyntaxError('"((" is not supported')
+      openParentheses += operator === '(' ? 1 : operator === ')' ? -1 : 0
+      tokens.push({ kind: 'operator', operator, start, end: source.at })
       continue
     }
 
@@ -64,13 +80,21 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
     if (openDocuments.length > 0 && word.raw.includes('\n')) {
       throw new ShellSyntaxError('A word of several lines stands behind a here-document')
     }
-    if (previous?.kind === 'redirect' && /^<<-?$/.test(previous.operator)) {
-      if (word.expansions.length > 0) throw new ShellSyntaxError('The end mark of a here-document is not plain')
-      const mark = { text: word.text, isQuoted: word.quotedFrom !== undefined, hasTabs: previous.operator === '<<-' }
-      openDocuments.push({ redirect: previous, mark })
+    if (previous?.kind === 'redirect') {
+      const mark = readTarget(previous.operator, word)
+      if (mark) openDocuments.push({ redirect: previous, mark })
     }
     tokens.push(word)
   }
+}
+
+/** Checks the word behind a redirect, and gives the end mark when a here-document begins with it. */
+function readTarget(operator: string, { text, expansions, quotedFrom }: WordToken): HereDocumentMark | undefined {
+  // Bash expands a file name behind ">&" a second time, after its quotes are gone.
+  if (operator === '>&' && !/^[\w./:@%+=-]*$/.test(text)) throw new ShellSyntaxError('The target of ">&" is not plain')
+  if (operator !== '<<' && operator !== '<<-') return undefined
+  if (expansions.length > 0) throw new ShellSyntaxError('The end mark of a here-document is not plain')
+  return { text, isQuoted: quotedFrom !== undefined, hasTabs: operator === '<<-' }
 }
 
 function skipMatch(pattern: RegExp, source: Source): string {
@@ -84,8 +108,9 @@ const BLANKS = /(?:[ \t]+|\\\n)*/y
 const COMMENT = /#[^\n]*/y
 
 function skipBlanksAndComments(source: Source): void {
-  skipMatch(BLANKS, source)
-  skipMatch(COMMENT, source)
+  const first = source.text[source.at]
+  if (first === ' ' || first === '\t' || first === '\\') skipMatch(BLANKS, source)
+  if (source.text[source.at] === '#') skipMatch(COMMENT, source)
 }
 
 /** The shell joins lines first: an operator can go on behind an escaped line break. */

@@ -63,9 +63,15 @@ function collectSegments({ text, tokens }: LexedShell, segments: ShellSegment[])
 }
 
 /** The words as the program gets them. Variables stand as written. */
-export const segmentWords = (segment: ShellSegment): string[] => segment.words.flatMap(wordTexts)
+export function segmentWords({ words }: ShellSegment): string[] {
+  const texts = words.flatMap(wordTexts)
+  // In zsh a group can begin without a blank, as in "{ls; }".
+  const [, opening, rest] = /^([{!]+)([^{},]+)$/.exec(texts[0] ?? '') ?? []
+  return opening && rest ? [...opening, rest, ...texts.slice(1)] : texts
+}
 
 function wordTexts(word: WordToken): string[] {
+  if (word.marks.length === 0) return [word.text]
   try {
     return expandBraces(word)
   } catch {
@@ -100,7 +106,9 @@ function splitPlainly(command: string): string[] {
   return trimmed(parts)
 }
 
-const splitAtEveryOperator = (command: string): string[] => trimmed(command.split(/\$\(|[;|&\n()`]/))
+/** Once with the braces of groups as operators too, which may be those of a variable. */
+const splitAtEveryOperator = (command: string): string[] =>
+  trimmed([...command.split(/\$\(|[;|&\n()`]/), ...command.split(/\$\(|[;|&\n()`{}]/)])
 
 const trimmed = (texts: readonly string[]): string[] => texts.map(text => text.trim()).filter(text => text !== '')
 

@@ -12,30 +12,32 @@ const PLAIN_IN_QUOTES = /[^"\\$`]+/y
 export function readWord(source: Source): WordToken {
   const { text } = source
   const start = source.at
+  PLAIN.lastIndex = start
+  if (PLAIN.test(text) && isWordEnd(text[PLAIN.lastIndex])) {
+    source.at = PLAIN.lastIndex
+    const raw = text.slice(start, source.at)
+    refuseFollowingParenthesis(raw, text, source.at)
+    return { kind: 'word', start, end: source.at, raw, text: raw, expansions: [], marks: [] }
+  }
   const word: WordParts = { text: '', expansions: [], marks: [] }
   while (readWordPart(source, word)) {
     // Each turn has read one more part.
   }
-  refuseUnclearEnd(word, text, source.at)
+  refuseFollowingParenthesis(word.text, text, source.at)
+  refuseUnclearBrackets(word, source.at < text.length)
   return { kind: 'word', start, end: source.at, raw: text.slice(start, source.at), ...word }
 }
+
+const isWordEnd = (character: string | undefined): boolean =>
+  character === undefined || ' \t\n|&;()'.includes(character)
 
 /** False at the end of the word. */
 function readWordPart(source: Source, word: WordParts): boolean {
   const { text } = source
   copyMatch(PLAIN, source, word)
   const character = text[source.at]
+  if (character === undefined || isWordEnd(character)) return false
   switch (character) {
-    case undefined:
-    case ' ':
-    case '\t':
-    case '\n':
-    case '|':
-    case '&':
-    case ';':
-    case '(':
-    case ')':
-      return false
     case '<':
     case '>':
       if (text[source.at + 1] !== '(') return false
@@ -82,10 +84,12 @@ function markQuoted(word: WordParts): void {
 
 function readEscape(source: Source, word: WordParts): void {
   const next = source.text[source.at + 1]
-  source.at += next === undefined ? 1 : 2
+  // Bash keeps a backslash at the very end, zsh drops it.
+  if (next === undefined) throw new ShellSyntaxError('The command ends in a backslash')
+  source.at += 2
   if (next === '\n') return
   markQuoted(word)
-  word.text += next ?? '\\'
+  word.text += next
 }
 
 function readDoubleQuotes(source: Source, word: WordParts): void {
@@ -145,8 +149,12 @@ function readDollar(source: Source, word: WordParts, quotes: Quotes): void {
     const { value, end } = decodeAnsiCQuotes(text, at + 2)
     word.text += value
     source.at = end
-  } else if (next === '[' || (next === '"' && quotes === 'none') || (next === '\\' && text[at + 2] === '\n')) {
-    // Old arithmetic, a text for translation, and an expansion that goes on behind an escaped line break.
+  } else if (
+    next === '[' ||
+    (next === '"' && quotes === 'none') ||
+    /^(?:\\\n|[~=^+]+[\w{(])/.test(text.slice(at + 1, at + 9))
+  ) {
+    // Old arithmetic, a text for translation, an expansion behind an escaped line break, and variables of zsh.
     throw new ShellSyntaxError(`"$${next}" is not supported`)
   } else {
     word.text += '$'
@@ -241,14 +249,23 @@ function readParameterPart(source: Source, inner: WordParts, quotes: Quotes): vo
   else source.at++
 }
 
-/** Texts behind which the shell goes on reading the same word, by rules of their own. */
-function refuseUnclearEnd(word: WordParts, text: string, end: number): void {
-  if (text[end] === '(' && text[end + 1] !== ')' && !word.text.endsWith('=')) {
-    throw new ShellSyntaxError('A parenthesis stands in a word')
-  }
-  const subscript = /^[A-Za-z_]\w*\[/.exec(word.text)
-  if (!subscript || end >= text.length) return
+/** Patterns with parentheses follow rules of their own. Only functions and lists of values are plain. */
+function refuseFollowingParenthesis(word: string, text: string, end: number): void {
+  if (text[end] !== '(' || text[end + 1] === ')' || word.endsWith('=')) return
+  throw new ShellSyntaxError('A parenthesis stands in a word')
+}
+
+function refuseUnclearBrackets(word: WordParts, isFollowed: boolean): void {
+  if (word.marks.length === 0) return
   const brackets = word.marks.map(mark => word.text[mark])
-  const open = brackets.filter(mark => mark === '[').length - brackets.filter(mark => mark === ']').length
-  if (open > 0) throw new ShellSyntaxError('A subscript is not closed')
+  const countOf = (bracket: string): number => brackets.filter(mark => mark === bracket).length
+  // In zsh such a brace closes the group around the command.
+  const endsInBrace = word.marks.at(-1) === word.text.length - 1 && brackets.at(-1) === '}'
+  if (endsInBrace && word.text !== '}' && countOf('}') > countOf('{')) {
+    throw new ShellSyntaxError('A closing brace ends a word')
+  }
+  // The shell goes on reading an open subscript behind blanks and operators.
+  if (isFollowed && /^[A-Za-z_]\w*\[/.test(word.text) && countOf('[') > countOf(']')) {
+    throw new ShellSyntaxError('A subscript is not closed')
+  }
 }

@@ -1,4 +1,9 @@
-import type { PermissionMode } from '../../../common/config/permission-modes'
+import type { FilePermissionMode, PermissionMode } from '../../../common/config/permission-modes'
+import type { AppliedOutput } from '../../../common/content/views'
+import type { FileResourceRef } from '../../../common/knowledge/file-resources'
+import type { AuthRequest, UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
+import type { CallLlmRequest } from '../../agent/backend/backend-types'
+import { createLogger } from '../../shell/logging/debug-logger'
 
 /** A session that the agent starts beside its own. Fields left out come from the calling session. */
 export interface SpawnSessionRequest {
@@ -10,7 +15,13 @@ export interface SpawnSessionRequest {
   permissionMode?: PermissionMode
   labels?: string[]
   workingDirectory?: string
-  attachments?: { path: string; name?: string }[]
+  attachments?: SessionAttachment[]
+}
+
+/** A file on disk that goes along with a message. */
+export interface SessionAttachment {
+  path: string
+  name?: string
 }
 
 export interface SpawnSessionResult {
@@ -35,3 +46,103 @@ export interface SpawnSessionHelp {
   sources: { slug: string; name: string; type: string; enabled: boolean }[]
   defaults: { defaultConnection: string | null; permissionMode: PermissionMode }
 }
+
+/** A session as its agent, or one beside it, sees it. */
+export interface SessionInfo {
+  id: string
+  /** The session's name, or its id. */
+  name: string
+  labels: string[]
+  status: string
+  permissionMode: PermissionMode
+  /** 0 when unknown. */
+  createdAt: number
+  workingDirectory?: string
+  llmConnection?: string
+  model?: string
+  /** Whether the session has a live agent. */
+  isActive: boolean
+}
+
+export interface SessionListOptions {
+  status?: string
+  label?: string
+  /** A part of the name. */
+  search?: string
+  sortBy?: 'recent' | 'name' | 'status'
+  limit?: number
+  offset?: number
+}
+
+export interface SessionListPage {
+  /** How many sessions the filters let through. */
+  total: number
+  returned: number
+  sessions: Pick<SessionInfo, 'id' | 'name' | 'labels' | 'status' | 'createdAt'>[]
+}
+
+export interface FileResourceTextQuery {
+  resourceId: string
+  expectedRevision: string
+  query: 'text_head'
+  maxResultBytes?: number
+}
+
+type MaybePromise<T> = T | Promise<T>
+
+/**
+ * The way from a session's tools to the session's owners. The agent backend registers the first four members,
+ * the session manager merges in the rest. An absent session id means the session itself.
+ */
+export interface SessionScopedToolCallbacks {
+  onPlanSubmitted?: (planPath: string) => void
+  onAuthRequest?: (request: AuthRequest) => void
+  queryFn?: (request: CallLlmRequest) => Promise<{ text: string }>
+  spawnSessionFn?: (
+    input: Partial<SpawnSessionRequest> & { help?: boolean },
+  ) => Promise<SpawnSessionHelp | SpawnSessionResult>
+
+  requestUserInputFn?: (request: UserInputRequest) => Promise<UserInputResponse>
+  setSessionLabelsFn?: (sessionId: string | undefined, labels: string[]) => MaybePromise<void>
+  setSessionStatusFn?: (sessionId: string | undefined, status: string) => MaybePromise<void>
+  /** Null for a session that the workspace doesn't have. */
+  getSessionInfoFn?: (sessionId?: string) => MaybePromise<SessionInfo | null>
+  listSessionsFn?: (options: SessionListOptions) => MaybePromise<SessionListPage>
+  /** Labels may be given by id or by name. */
+  resolveLabelsFn?: (labels: string[]) => { resolved: string[]; unknown: string[]; available: string[] }
+  resolveStatusFn?: (status: string) => { resolved?: string | null; available: string[] }
+  /** Ends when the message is delivered, which for an idle session means after its turn. */
+  sendAgentMessageFn?: (targetSessionId: string, text: string, attachments?: SessionAttachment[]) => Promise<void>
+
+  fileResourceListFn?: () => MaybePromise<FileResourceRef[]>
+  fileResourceInspectFn?: (input: { resourceId: string }) => MaybePromise<unknown>
+  fileResourceQueryNativeTextFn?: (query: FileResourceTextQuery) => MaybePromise<unknown>
+  /** Takes over every file below the staging folder. */
+  applyExecutionOutputsFn?: (operation: { operationId: string; stagingOutputsPath: string }) => Promise<AppliedOutput[]>
+
+  getExecutionPermissionStateFn?: () => { permissionMode: PermissionMode; filePermissionMode: FilePermissionMode }
+  writeExecutionAuditFn?: (event: string, details: Record<string, unknown>) => void
+  browserPaneFns?: Record<string, unknown>
+}
+
+const log = createLogger('session-scoped-tools')
+const callbacksBySession = new Map<string, SessionScopedToolCallbacks>()
+
+/** Replaces what was registered for the session. */
+export function registerSessionScopedToolCallbacks(sessionId: string, callbacks: SessionScopedToolCallbacks): void {
+  callbacksBySession.set(sessionId, callbacks)
+  log.debug(`Registered callbacks for session ${sessionId}`)
+}
+
+export function mergeSessionScopedToolCallbacks(sessionId: string, callbacks: SessionScopedToolCallbacks): void {
+  callbacksBySession.set(sessionId, { ...callbacksBySession.get(sessionId), ...callbacks })
+  log.debug(`Merged callbacks for session ${sessionId}`)
+}
+
+export function unregisterSessionScopedToolCallbacks(sessionId: string): void {
+  callbacksBySession.delete(sessionId)
+  log.debug(`Unregistered callbacks for session ${sessionId}`)
+}
+
+export const getSessionScopedToolCallbacks = (sessionId: string): SessionScopedToolCallbacks | undefined =>
+  callbacksBySession.get(sessionId)

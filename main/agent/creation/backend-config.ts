@@ -1,13 +1,9 @@
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
 import { isValidProviderAuthCombination } from '../../../common/model-catalogue'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { BUILTIN_SKILLS_DIR_ENV, resolveBuiltinSkillsRoot } from '../../config/skills/builtin-skills-root'
 import { getEnable1MContext, getExtendedPromptCache, getRichToolDescriptions } from '../../config/stored-config'
 import { buildManagedExecutionEnvOverrides } from '../../digital-humans/environments/managed-environments'
-import { getSourcePath } from '../../sources/sources'
-import type { AgentBackend, BackendConfig } from '../backend/backend-types'
-import { ClaudeAgent } from '../backend/claude-agent'
+import type { BackendConfig } from '../backend/backend-types'
 import {
   type BackendHostRuntimeContext,
   buildBackendHostRuntimeContext,
@@ -26,25 +22,25 @@ export interface BackendRequest {
   hostRuntime: BackendHostRuntimeContext
 }
 
-/** Fails when the agent program or something that it needs is missing. */
-export function createBackendFromResolvedContext({ context, coreConfig, hostRuntime }: BackendRequest): AgentBackend {
+/** Prepares the agent program and everything that a backend is built from. Fails when a piece of it is missing. */
+export function prepareBackendConfig({ context, coreConfig, hostRuntime }: BackendRequest): BackendConfig {
   applyAnthropicRuntimeBootstrap(hostRuntime, resolveBackendRuntimePaths(hostRuntime))
-  return new ClaudeAgent({
+  return {
     ...coreConfig,
     provider: context.provider,
     providerType: context.providerType,
     connectionSlug: context.connection?.slug,
     model: context.resolvedModel,
     envOverrides: { ...installationVariables(coreConfig, hostRuntime), ...coreConfig.envOverrides },
-  })
+  }
 }
 
 /** For short-lived backends beside a session, such as those that write titles. */
-export function createBackendFromConnection(
+export function requestForConnection(
   slug: string,
-  baseConfig: CoreBackendConfig,
+  coreConfig: CoreBackendConfig,
   hostRuntime = buildBackendHostRuntimeContext(),
-): AgentBackend {
+): BackendRequest {
   const connection = getLlmConnection(slug)
   if (!connection) throw new Error(`LLM connection not found: ${slug}`)
   const { providerType, authType, name } = connection
@@ -53,8 +49,7 @@ export function createBackendFromConnection(
       `Invalid LLM connection configuration: provider '${providerType}' does not support auth type '${authType}'. Please update the connection settings for '${name}'.`,
     )
   }
-  const context = contextOfConnection(connection, baseConfig.model)
-  return createBackendFromResolvedContext({ context, coreConfig: baseConfig, hostRuntime })
+  return { context: contextOfConnection(connection, coreConfig.model), coreConfig, hostRuntime }
 }
 
 /** What the agent program and its scripts learn about this installation and its settings. */
@@ -80,13 +75,3 @@ function installationVariables(
 }
 
 const flag = (isOn: boolean): string => (isOn ? '1' : '0')
-
-/** Removes the credentials that tool servers keep for sources that a session has switched off. */
-export async function cleanupSourceRuntimeArtifacts(
-  workspaceRootPath: string,
-  disabledSourceSlugs: readonly string[],
-): Promise<void> {
-  for (const slug of disabledSourceSlugs) {
-    await rm(join(getSourcePath(workspaceRootPath, slug), '.credential-cache.json'), { force: true })
-  }
-}

@@ -1,0 +1,22 @@
+/** What a partner's role may use. */
+export interface RuntimeToolScope {
+  /** App codes. */
+  apps: string[]
+  /** Slugs of runnable agents. */
+  agents: string[]
+  /** Slugs of sources; "workspace-knowledge" is the partner's own knowledge base. */
+  sources: string[]
+  /** Slugs of skills. */
+  skills?: string[]
+  features?: { materialLibrary?: boolean; [feature: string]: unknown }
+  filesystem?: { readRoots: string[]; writeRoots: string[] }
+}
+
+/** The same for one session, without what the partner's workspace doesn't offer. */
+export interface RuntimeScope extends RuntimeToolScope {
+  sessionId: string
+  workspaceRoot: string
+  roleInstanceId: string
+  /** The partner's task that the session works on. */
+  workspaceTaskId?: string
+}

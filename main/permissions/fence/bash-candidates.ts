@@ -1,0 +1,199 @@
+import { statSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { executableName } from '../shell/executables'
+import type { WordToken } from '../shell/tokens'
+import { extractBashWriteTargets } from '../shell/write-targets'
+import type { SessionFolders } from './fence-types'
+import { getInjectedRoots, normalizePathForFence, resolveRealFencePath, resolveWorkspaceFencePath } from './paths'
+import { type CommandReading, type PlacedCommand, readPlacedCommands, substituteVariables } from './placed-commands'
+import { isSensitiveAbsolutePath, pathOverlapsInjectedRoot } from './sensitive-paths'
+
+/** A part of a command that names a path, or could. */
+export interface PathCandidate {
+  /** Without quotes. */
+  text: string
+  /** Where it starts if it is relative. */
+  folder: string
+  /**
+   * A "word" is taken for a path, even one that can't be resolved. A "part" of a word (the value of an option, a side of
+   * a colon) and a "mention" inside a longer text count only when they lead somewhere forbidden; a mention only when
+   * that belongs to the application.
+   */
+  kind: 'word' | 'part' | 'mention'
+  /** Dollar signs in it stand for themselves. */
+  isPlain: boolean
+  /** It has unquoted braces. */
+  hasBraces: boolean
+  /** The shell puts the names of matching files in its place. */
+  hasWildcard: boolean
+  /** The command writes it by redirecting its output. */
+  isRedirectTarget?: boolean
+  /** It belongs to an option that names an output. */
+  isOutputOption?: boolean
+}
+
+export interface BashPathCandidates {
+  candidates: PathCandidate[]
+  /** There are more paths than can be judged at once. */
+  isExcessive: boolean
+}
+
+const MAX_CANDIDATES = 1000
+
+/** The paths that a command names, in the order in which they stand. */
+export function extractBashPathCandidates(command: string, context: SessionFolders): BashPathCandidates {
+  const { workspaceRootPath } = context
+  const start = context.toolCwd ?? context.workingDirectory ?? workspaceRootPath
+  const reading = readPlacedCommands(command, {
+    start,
+    enter(folder, target) {
+      const resolution = resolveWorkspaceFencePath(target, workspaceRootPath, folder)
+      return resolution.ok ? resolution.path : undefined
+    },
+    exists: folder => statSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false,
+  })
+  const collector = new CandidateCollector(reading.variables)
+  for (const placed of reading.commands) collector.addCommand(placed)
+  for (const { text, folders } of reading.unread) collector.addUnread(text, folders)
+  for (const text of findInternalMentions(command)) collector.add({ ...PLAIN, text, kind: 'mention' }, [start])
+  for (const text of extractBashWriteTargets(command)) collector.addWriteTarget(text, start)
+  const candidates = [...collector.candidates.values()]
+  return { candidates, isExcessive: reading.isExcessive || candidates.length > MAX_CANDIDATES }
+}
+
+const PLAIN = { isPlain: true, hasBraces: false, hasWildcard: false }
+const UNREAD = { isPlain: false, hasBraces: false, hasWildcard: false }
+const FILE_ENDINGS = 'json|jsonl|txt|md|csv|tsv|xls|xlsx|pdf|png|jpg|jpeg|webp|zip|tar|gz|env|pem|key|token|secret'
+const FILE_NAME = new RegExp(`(?:^|\\.)(?:${FILE_ENDINGS})$`, 'i')
+const FILE_NAME_WITH_ENDING = new RegExp(`\\.(?:${FILE_ENDINGS})$`, 'i')
+const URL_START = /^[a-z][a-z0-9+.-]*:\/\//i
+const ASSIGNMENT = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=/
+const OUTPUT_OPTION = /^(?:of|-o|--output|-C|--directory|-t|--target-directory)$/
+/** What they are given is left out, not read. */
+const EXCLUDING_OPTION = /^--(?:exclude|exclude-dir|ignore|ignore-path)$/
+
+const looksLikePath = (text: string): boolean =>
+  /[/\\]/.test(text) || /^[.~]/.test(text) || /^\$(?:HOME|\{HOME\})$/.test(text) || FILE_NAME.test(text)
+
+class CandidateCollector {
+  readonly candidates = new Map<string, PathCandidate>()
+
+  private readonly foldersAroundInternal = new Map<string, boolean>()
+
+  constructor(private readonly variables: CommandReading['variables']) {}
+
+  add(candidate: Omit<PathCandidate, 'folder'>, folders: readonly string[]): void {
+    if (this.candidates.size > MAX_CANDIDATES) return
+    for (const folder of folders) {
+      const key = `${candidate.kind} ${candidate.isOutputOption ?? ''} ${folder}\0${candidate.text}`
+      if (!this.candidates.has(key)) this.candidates.set(key, { ...candidate, folder })
+    }
+  }
+
+  addCommand({ words, redirects, texts, executableIndex, folders }: PlacedCommand): void {
+    // A filter such as ".env" in front of the files is no path.
+    const takesFilter = /^(?:jq|yq)$/.test(executableName(texts[executableIndex] ?? ''))
+    const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
+    for (const word of words) {
+      if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
+      this.addWord(word, folders, false)
+      // There a single name can lead into the application's own folders.
+      this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
+    }
+    for (const { operator, target } of redirects) {
+      if (/^<<|&$/.test(operator) && (operator !== '>&' || /^(?:\d+-?|-)$/.test(target.text))) continue
+      this.addWord(target, folders, true, operator !== '<')
+    }
+  }
+
+  addWriteTarget(text: string, folder: string): void {
+    const isKnown = [...this.candidates.values()].some(known => known.isRedirectTarget && known.text === text)
+    if (!isKnown) this.add({ ...UNREAD, text, kind: 'word', isRedirectTarget: true }, [folder])
+  }
+
+  /** Reads a text that the lexer refuses: between quotes everything is one word. */
+  addUnread(text: string, folders: readonly string[]): void {
+    for (const [, single, double, bare] of text.matchAll(/'([^']+)'|"([^"]+)"|([^\s'";|&()<>]+)/g)) {
+      const word = (single ?? double ?? bare ?? '').trim()
+      const hasWildcard = /[*?[]/.test(word)
+      if (ASSIGNMENT.test(word) || word.startsWith('-') || URL_START.test(word))
+        this.addParts(word, folders, hasWildcard)
+      else if (looksLikePath(word))
+        this.add({ text: word, kind: 'word', isPlain: false, hasBraces: /[{}]/.test(word), hasWildcard }, folders)
+    }
+  }
+
+  private containsInternal(folder: string): boolean {
+    const known = this.foldersAroundInternal.get(folder)
+    if (known !== undefined) return known
+    const contains = pathOverlapsInjectedRoot(folder) && !isSensitiveAbsolutePath(folder, false)
+    this.foldersAroundInternal.set(folder, contains)
+    return contains
+  }
+
+  private addWord(word: WordToken, folders: readonly string[], isTarget: boolean, isRedirectTarget = false): void {
+    // The commands of a substitution are read by themselves.
+    if (word.expansions.some(({ type }) => type === 'ProcessSubstitution')) return
+    const hasWildcard = word.marks.some(at => '*?['.includes(word.text[at] ?? ''))
+    const hasBraces = word.marks.some(at => '{}'.includes(word.text[at] ?? ''))
+    const written = { text: word.text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
+    const substituted = word.expansions.length > 0 ? substituteVariables(word, this.variables) : []
+    const forms = [written, ...substituted.map(text => ({ ...UNREAD, text, hasWildcard: /[*?[]/.test(text) }))]
+    for (const form of forms) {
+      const { text } = form
+      const isQuotedTilde = word.quotedFrom === 0 && /^~[^/]/.test(text)
+      if (text.trim() === '' || isQuotedTilde) continue
+      this.addParts(text, folders, form.hasWildcard)
+      if (!isTarget && (text.startsWith('-') || ASSIGNMENT.test(text) || URL_START.test(text))) continue
+      if (isTarget || form.hasWildcard || looksLikePath(text)) {
+        this.add({ ...form, kind: 'word', ...(isRedirectTarget && { isRedirectTarget }) }, folders)
+      }
+    }
+  }
+
+  /** Paths that are only a part of a word, as in "--file=a/b", "-Ia/b", "X=a/b", "a/b:/c", "@a/b" and "file:///a/b". */
+  private addParts(word: string, folders: readonly string[], hasWildcard: boolean): void {
+    const filePath = /^file:/i.test(word) ? readFileUrl(word) : undefined
+    if (filePath !== undefined) this.add({ ...PLAIN, text: filePath, kind: 'word' }, folders)
+    if (URL_START.test(word)) return
+    const [, name = '', value = word] = /^(--?[\w-]+=|-[A-Za-z]|[A-Za-z_]\w*\+?=)(.+)$/s.exec(word) ?? []
+    const option = name.replace(/\+?=$/, '')
+    if (EXCLUDING_OPTION.test(option)) return
+    const isOutputOption = OUTPUT_OPTION.test(option)
+    if (name && URL_START.test(value)) {
+      this.addParts(value, folders, hasWildcard)
+      return
+    }
+    for (const part of /^[A-Za-z]:[/\\]/.test(value) ? [value] : value.split(':')) {
+      const text = part.replace(/^(?:[\w-]+=)?@/, '')
+      if (text === word || !(/[/\\]/.test(text) || /^[.~]/.test(text) || FILE_NAME_WITH_ENDING.test(text))) continue
+      this.add({ ...UNREAD, text, kind: 'part', hasWildcard, ...(isOutputOption && { isOutputOption }) }, folders)
+    }
+  }
+}
+
+function readFileUrl(url: string): string | undefined {
+  try {
+    return fileURLToPath(`file://${new URL(url).pathname}`)
+  } catch {
+    return undefined
+  }
+}
+
+/** The places inside a text where a folder of the application is named, up to the next blank, quote or operator. */
+function findInternalMentions(text: string): string[] {
+  const slashed = text.replaceAll('\\', '/')
+  // On systems whose paths have no letter case, a text that it changes in length is searched as it comes out.
+  const isCaseless = normalizePathForFence('/A') === '/a'
+  const haystack = isCaseless ? slashed.toLowerCase() : slashed
+  const roots = getInjectedRoots().flatMap(root => [root, resolveRealFencePath(root) ?? root])
+  const mentions = new Set<string>()
+  for (const needle of new Set(roots.map(normalizePathForFence))) {
+    for (let at = haystack.indexOf(needle); at !== -1; at = haystack.indexOf(needle, at + needle.length)) {
+      const rest = /^[^\s'"`;|&()<>,]*/.exec(haystack.slice(at + needle.length, at + needle.length + 4096))?.[0] ?? ''
+      mentions.add(needle + rest)
+    }
+  }
+  for (const [path] of haystack.matchAll(/\/proc\/[^/\s]+\/(?:task\/[^/\s]+\/)?environ\b/g)) mentions.add(path)
+  return [...mentions]
+}

@@ -1,0 +1,215 @@
+import type { ToolInput } from '../checks/check-types'
+import { expandShellBraceCandidates } from '../shell/brace-expansion'
+import { changesShellGlobSemantics, usesNestedShellEvaluation } from '../shell/segments'
+import { extractBashPathCandidates, type PathCandidate } from './bash-candidates'
+import type { FenceContext, FenceResolution, FenceViolation, SessionFolders } from './fence-types'
+import {
+  expandShellPathForFence,
+  hasFullFileAccess,
+  resolvePlainPath,
+  resolveRealFencePath,
+  resolveWorkspaceFencePath,
+  toWorkspaceFenceRelativePath,
+  withRealPathsRemembered,
+} from './paths'
+import {
+  getWorkspaceViews,
+  isAllowedInternalSessionToolPath,
+  isAuthorizedInputWriteTarget,
+  isSensitiveAbsolutePath,
+  isSensitiveWorkspaceView,
+  textDirectlyReferencesSensitivePath,
+} from './sensitive-paths'
+import { createEntryBudget, type EntryBudget, shellPatternReferencesForbiddenInjectedRoot } from './shell-path-patterns'
+import {
+  formatSensitiveFenceMessage,
+  formatWorkspaceFenceOutsideRootMessage,
+  getManagedWorkspaceWriteViolation,
+} from './texts'
+
+const refuse = (detail: string): FenceViolation => ({ message: formatSensitiveFenceMessage('Bash', detail) })
+
+const READ_ONLY_INPUTS = 'Current-turn File Resource inputs are read-only.'
+const READ_ONLY_SKILLS = 'Built-in Skill packages are read-only and cannot be modified.'
+const FOREIGN_SKILL = 'Only the currently registered Built-in Skill package can be read or executed.'
+const TOO_MANY_PATHS = 'The command names more paths than can be checked at once. Split it into smaller commands.'
+
+/** The command of a Bash call, or what is wrong with the session. */
+function readCommand({ command }: ToolInput, { workspaceRootPath }: SessionFolders): string | FenceViolation {
+  const text = typeof command === 'string' ? command.trim() : ''
+  if (text === '' || workspaceRootPath.trim()) return text
+  return { message: 'Bash blocked: workspace root is not configured.' }
+}
+
+/**
+ * Refuses a command whose paths only the shell can know, and one that names a folder of the application or, with default
+ * file access, credentials. It does not confine commands to the workspace.
+ */
+export function getWorkspaceBashFenceViolation(input: ToolInput, context: FenceContext): FenceViolation | undefined {
+  const command = readCommand(input, context)
+  if (typeof command !== 'string') return command
+  if (command === '') return undefined
+  if (usesNestedShellEvaluation(command)) {
+    return refuse(
+      'Nested shell evaluation (`shell -c`, PowerShell `-Command`, cmd `/c`, or `eval`) cannot be safely resolved by the workspace file fence.',
+    )
+  }
+  if (changesShellGlobSemantics(command)) {
+    return refuse('Changing shell glob semantics cannot be safely resolved by the workspace file fence.')
+  }
+  return withRealPathsRemembered(() => {
+    const { candidates, isExcessive } = extractBashPathCandidates(command, context)
+    if (isExcessive) return refuse(TOO_MANY_PATHS)
+    const written = resolveRedirectTargets(candidates, context)
+    if (written.some(target => context.isBuiltinSkillPath?.(target))) return refuse(READ_ONLY_SKILLS)
+    const budget = createEntryBudget()
+    for (const candidate of candidates) {
+      const violation = judgeCandidate(candidate, context, budget)
+      if (violation) return violation
+    }
+    for (const target of written) {
+      if (isAuthorizedInputWriteTarget(target, context.authorizedInputPaths)) return refuse(READ_ONLY_INPUTS)
+      const violation = getManagedWorkspaceWriteViolation('Bash', target, context)
+      if (violation) return violation
+    }
+    return undefined
+  })
+}
+
+function judgeCandidate(
+  candidate: PathCandidate,
+  context: FenceContext,
+  budget: EntryBudget,
+): FenceViolation | undefined {
+  const { workspaceRootPath } = context
+  const countCredentials = !hasFullFileAccess(context.filePermissionMode)
+  const refuseOutside = (label: string): FenceViolation => ({
+    message: formatWorkspaceFenceOutsideRootMessage('Bash', label, workspaceRootPath),
+  })
+  const { text, kind, hasBraces } = candidate
+
+  const paths = hasBraces ? expandShellBraceCandidates(text) : [text]
+  if (!paths) {
+    if (!countCredentials && !textDirectlyReferencesSensitivePath(text, false)) return undefined
+    return refuseOutside(`Path uses unsupported or excessive brace expansion: ${text}`)
+  }
+  for (const path of paths) {
+    const resolution = resolveCandidate(path, candidate, workspaceRootPath)
+    if (!resolution.ok) {
+      if (kind === 'word') return refuseOutside(resolution.message)
+      if (!textDirectlyReferencesSensitivePath(path, countCredentials)) continue
+      return refuse(`Command references an internal or credential-like path: ${path}`)
+    }
+    for (const target of withPhysicalPath(resolution.path, path, candidate.folder)) {
+      const violation = judgeTarget(target, candidate, context, budget)
+      if (violation) return violation
+    }
+  }
+  return undefined
+}
+
+function judgeTarget(
+  target: string,
+  { kind, hasWildcard }: PathCandidate,
+  context: FenceContext,
+  budget: EntryBudget,
+): FenceViolation | undefined {
+  const { workspaceRootPath, authorizedInputPaths } = context
+  const countCredentials = kind !== 'mention' && !hasFullFileAccess(context.filePermissionMode)
+  if (context.isAllowedSkillPackagePath?.(target)) return undefined
+  if (context.isBuiltinSkillPath?.(target)) return refuse(FOREIGN_SKILL)
+
+  const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target
+  const reachesForbidden =
+    hasWildcard &&
+    shellPatternReferencesForbiddenInjectedRoot(target, context, { budget, includeUserCredentials: countCredentials })
+  const isAllowed = () => isAllowedInternalSessionToolPath(target, context, authorizedInputPaths)
+  if (reachesForbidden || (isSensitiveAbsolutePath(target, countCredentials, workspaceRootPath) && !isAllowed())) {
+    return refuse(`Command references an internal or credential-like path: ${shown}`)
+  }
+  const views = getWorkspaceViews(workspaceRootPath, target)
+  if (views.some(view => isSensitiveWorkspaceView(view, countCredentials)) && !isAllowed()) {
+    return refuse(`Command references an internal or credential-like workspace path: ${shown}`)
+  }
+  return undefined
+}
+
+/**
+ * The last fence for commands that run with the user's own rights: only what belongs to the application stays closed.
+ */
+export function getNativeFullAccessBashHardFenceViolation(
+  input: ToolInput,
+  context: Omit<FenceContext, 'filePermissionMode'>,
+): FenceViolation | undefined {
+  const command = readCommand(input, context)
+  if (typeof command !== 'string') return command
+  if (command === '') return undefined
+  return withRealPathsRemembered(() => {
+    const { candidates, isExcessive } = extractBashPathCandidates(command, context)
+    if (isExcessive) return refuse(TOO_MANY_PATHS)
+    for (const target of resolveRedirectTargets(candidates, context)) {
+      if (isAuthorizedInputWriteTarget(target, context.authorizedInputPaths)) return refuse(READ_ONLY_INPUTS)
+      if (context.isBuiltinSkillPath?.(target)) return refuse(READ_ONLY_SKILLS)
+    }
+    for (const candidate of candidates) {
+      for (const target of resolveCandidates(candidate, context)) {
+        const violation = judgeInternalTarget(target, context)
+        if (violation) return violation
+      }
+    }
+    return undefined
+  })
+}
+
+function judgeInternalTarget(
+  target: string,
+  context: Omit<FenceContext, 'filePermissionMode'>,
+): FenceViolation | undefined {
+  const { workspaceRootPath, authorizedInputPaths } = context
+  if (context.isAllowedSkillPackagePath?.(target)) return undefined
+  if (context.isBuiltinSkillPath?.(target)) return refuse(FOREIGN_SKILL)
+  const isInternal =
+    isSensitiveAbsolutePath(target, false) ||
+    getWorkspaceViews(workspaceRootPath, target).some(view => isSensitiveWorkspaceView(view, false))
+  if (!isInternal || isAllowedInternalSessionToolPath(target, context, authorizedInputPaths)) return undefined
+  const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target
+  return refuse(`Command directly references an application-owned internal or credential-like path: ${shown}`)
+}
+
+const resolveRedirectTargets = (candidates: readonly PathCandidate[], context: SessionFolders): string[] =>
+  candidates.filter(candidate => candidate.isRedirectTarget).flatMap(candidate => resolveCandidates(candidate, context))
+
+/** The paths that a candidate can become; those that only the shell knows are left out. */
+function resolveCandidates(candidate: PathCandidate, { workspaceRootPath }: SessionFolders): string[] {
+  const { text, hasBraces, folder } = candidate
+  const paths = (hasBraces ? expandShellBraceCandidates(text) : undefined) ?? [text]
+  return paths.flatMap(path => {
+    const resolution = resolveCandidate(path, candidate, workspaceRootPath)
+    return resolution.ok ? withPhysicalPath(resolution.path, path, folder) : []
+  })
+}
+
+export function resolveCandidate(
+  path: string,
+  { isPlain, folder }: Pick<PathCandidate, 'isPlain' | 'folder'>,
+  workspaceRoot: string,
+): FenceResolution {
+  if (!isPlain) return resolveWorkspaceFencePath(path, workspaceRoot, folder)
+  const [home = ''] = /^~[^/\\]*/.exec(path) ?? []
+  const expansion = expandShellPathForFence(home)
+  if (!expansion.ok) return expansion
+  return { ok: true, path: resolvePlainPath(expansion.path + path.slice(home.length), workspaceRoot, folder) }
+}
+
+/** Behind a link the system takes ".." from where the link leads. */
+function withPhysicalPath(resolved: string, written: string, folder: string): string[] {
+  if (!/[^./]\/+\.\.(?:\/|$)/.test(written)) return [resolved]
+  const expansion = expandShellPathForFence(written)
+  const path = expansion.ok ? expansion.path : written
+  let place = path.startsWith('/') ? '/' : folder
+  for (const name of path.split('/')) {
+    if (name !== '') place = `${name === '..' ? (resolveRealFencePath(place) ?? place) : place}/${name}`
+  }
+  const physical = resolveRealFencePath(place)
+  return physical === undefined || physical === resolved ? [resolved] : [resolved, physical]
+}

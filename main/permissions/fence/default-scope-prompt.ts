@@ -1,0 +1,114 @@
+import type { PermissionMode } from '../../../common/config/permission-modes'
+import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
+import type { ApprovalLookup, PromptDecision, ToolInput } from '../checks/check-types'
+import { isReadOnlyBashCommandWithConfig } from '../commands/rejection'
+import { FILE_WRITE_TOOLS_FOR_FENCE, getToolTargetPaths } from '../modes/tool-names'
+import { expandShellBraceCandidates } from '../shell/brace-expansion'
+import { extractBashPathCandidates } from './bash-candidates'
+import { resolveCandidate } from './bash-fence'
+import type { FenceContext, SessionFolders } from './fence-types'
+import {
+  findContainingRoot,
+  getEffectiveWriteRoots,
+  hasFullFileAccess,
+  resolveWorkspaceFencePath,
+  withRealPathsRemembered,
+} from './paths'
+
+export interface DefaultScopeContext extends SessionFolders, Pick<FenceContext, 'filePermissionMode'> {
+  /** The session's own mode. */
+  permissionMode: PermissionMode
+  permissionsContext: PermissionsContext
+  permissionManager: Pick<ApprovalLookup, 'isCommandWhitelisted'>
+}
+
+/** With default file access, the question that a call must ask because it would write outside the write roots. */
+export function shouldPromptForDefaultFileScopeWrite(
+  toolName: string,
+  input: ToolInput,
+  context: DefaultScopeContext,
+): PromptDecision | undefined {
+  const { permissionMode, filePermissionMode, permissionManager, permissionsContext } = context
+  if (hasFullFileAccess(filePermissionMode) || permissionMode === 'safe') return undefined
+
+  if (FILE_WRITE_TOOLS_FOR_FENCE.has(toolName)) {
+    const target = getOutsideTrustedWriteRootTargetForFileTool(toolName, input, context)
+    if (target === undefined || permissionManager.isCommandWhitelisted(target, 'path')) return undefined
+    return {
+      promptType: 'file_write',
+      description: `${toolName}: ${target}`,
+      command: target,
+      reason: formatDefaultFileScopePromptReason(target),
+      impact: '可能会在当前工作区写入范围之外创建、修改或删除文件。',
+    }
+  }
+
+  const command = toolName === 'Bash' && typeof input.command === 'string' ? input.command.trim() : ''
+  if (command === '') return undefined
+  const target = getOutsideTrustedWriteRootTargetForBash(command, context, permissionsContext)
+  if (target === undefined || permissionManager.isCommandWhitelisted(command, 'command')) return undefined
+  return {
+    promptType: 'bash',
+    description: `Execute outside default write roots: ${command}`,
+    command,
+    reason: formatDefaultFileScopePromptReason(target),
+    impact: '可能会在当前工作区写入范围之外创建、修改、删除、移动或重命名文件。',
+  }
+}
+
+/** The conversation page knows these prompts by the first words and reads the target from the second line. */
+const formatDefaultFileScopePromptReason = (target: string): string =>
+  `默认文件访问允许只读查看工作区外的普通文件；写入、删除或移动受信任写入目录外的文件需要审批。\n目标：${target}`
+
+const getWriteRoots = (folders: SessionFolders): string[] =>
+  getEffectiveWriteRoots(folders.workspaceRootPath, folders.workingDirectory, folders.trustedDirectories, [
+    folders.plansFolderPath,
+    folders.dataFolderPath,
+  ])
+
+/** The first file outside the write roots that a tool would write. */
+export function getOutsideTrustedWriteRootTargetForFileTool(
+  toolName: string,
+  input: ToolInput,
+  folders: SessionFolders,
+): string | undefined {
+  if (!FILE_WRITE_TOOLS_FOR_FENCE.has(toolName)) return undefined
+  const { workspaceRootPath, toolCwd, workingDirectory } = folders
+  const roots = getWriteRoots(folders)
+  return withRealPathsRemembered(() => {
+    for (const path of getToolTargetPaths(input)) {
+      const resolution = resolveWorkspaceFencePath(path, workspaceRootPath, toolCwd ?? workingDirectory)
+      if (!resolution.ok) return path
+      if (findContainingRoot(roots, resolution.path) === undefined) return resolution.path
+    }
+    return undefined
+  })
+}
+
+/** The first path outside the write roots that a command names, unless it only reads. */
+export function getOutsideTrustedWriteRootTargetForBash(
+  command: string,
+  folders: SessionFolders,
+  permissionsContext: PermissionsContext,
+): string | undefined {
+  if (isReadOnlyBashCommandWithConfig(command, permissionsConfigCache.getMergedConfig(permissionsContext))) {
+    return undefined
+  }
+  const roots = getWriteRoots(folders)
+  return withRealPathsRemembered(() => {
+    const { candidates, isExcessive } = extractBashPathCandidates(command, folders)
+    if (isExcessive) return command
+    for (const candidate of candidates) {
+      // What other options are given is mostly read: else every call of a compiler would ask.
+      if (candidate.kind !== 'word' && !candidate.isOutputOption) continue
+      const paths = candidate.hasBraces ? expandShellBraceCandidates(candidate.text) : [candidate.text]
+      if (!paths) return candidate.text
+      for (const path of paths) {
+        const resolution = resolveCandidate(path, candidate, folders.workspaceRootPath)
+        if (!resolution.ok) return path
+        if (findContainingRoot(roots, resolution.path) === undefined) return resolution.path
+      }
+    }
+    return undefined
+  })
+}

@@ -1,0 +1,184 @@
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
+import type { FilePermissionMode } from '../../../common/config/permission-modes'
+import type { TrustedDirectory } from '../../../common/config/permissions'
+import { escapeRegexLiteral } from '../../config/regex-safety'
+import { host } from '../host'
+import type { FenceResolution } from './fence-types'
+
+const DRIVE_PATH = /^[A-Za-z]:[/\\]/
+
+export const hasFullFileAccess = (mode: FilePermissionMode | undefined): boolean => mode === 'full-access'
+
+/** The folders that belong to the application. Read anew each time, since start-up sets them. */
+export const getInjectedRoots = (): string[] =>
+  uniqueRootPaths([process.env.KORVANE_RUNTIME_HOME, process.env.KORVANE_SECURITY_HOME, process.env.KORVANE_SDK_HOME])
+
+/** Puts the home folder in its place. What only the shell can expand has no certain meaning and fails. */
+export function expandShellPathForFence(path: string): FenceResolution {
+  const fail = (problem: string): FenceResolution => ({ ok: false, message: `Path uses ${problem}: ${path}` })
+  const trimmed = path.trim()
+  if (/^~[^/\\]/.test(trimmed)) return fail('unsupported home-directory expansion and cannot be safely resolved')
+  const expanded = trimmed.replace(/^(?:~|\$\{HOME\}|\$HOME(?=$|[/\\]))/, () => host.homeDir())
+  if (/\$(?:[A-Za-z_]|\{)/.test(expanded)) {
+    return fail('shell variable expansion and cannot be safely resolved by the workspace fence')
+  }
+  if (/\$\(|`/.test(expanded)) {
+    return fail('shell command substitution and cannot be safely resolved by the workspace fence')
+  }
+  return { ok: true, path: expanded }
+}
+
+/** Git Bash writes C:\Users as /c/Users. Where no root has a drive letter, such a path is what it says. */
+export function normalizeMsysAbsolutePathForFence(path: string, workspaceRoot: string, base?: string): string {
+  const [, drive, rest = ''] = /^(?:\/cygdrive)?\/([A-Za-z])(?:\/(.*))?$/s.exec(path) ?? []
+  if (!drive || ![workspaceRoot, base, ...getInjectedRoots()].some(root => root && DRIVE_PATH.test(root))) return path
+  return `${drive.toUpperCase()}:/${rest}`
+}
+
+export const isAbsoluteFencePath = (path: string): boolean => isAbsolute(path) || DRIVE_PATH.test(path)
+
+/** The absolute path that a tool means. Relative ones start at the base, or at the workspace. */
+export function resolveWorkspaceFencePath(path: string, workspaceRoot: string, base?: string): FenceResolution {
+  const expansion = expandShellPathForFence(path)
+  return expansion.ok ? { ok: true, path: resolvePlainPath(expansion.path, workspaceRoot, base) } : expansion
+}
+
+/** The same for a path in which nothing is left to expand. */
+export function resolvePlainPath(path: string, workspaceRoot: string, base = workspaceRoot): string {
+  const plain = normalizeMsysAbsolutePathForFence(path, workspaceRoot, base)
+  if (isAbsoluteFencePath(plain)) return DRIVE_PATH.test(plain) ? normalizeDrivePath(plain) : resolve(plain)
+  return DRIVE_PATH.test(base) ? normalizeDrivePath(`${base}/${plain}`) : resolve(base, plain)
+}
+
+const normalizeDrivePath = (path: string): string =>
+  path.slice(0, 2) + posix.normalize(path.slice(2).replaceAll('\\', '/'))
+
+/** The form in which paths are compared. */
+export function normalizePathForFence(path: string): string {
+  const isDrivePath = DRIVE_PATH.test(path)
+  const slashed = path.replaceAll('\\', '/')
+  const absolute = isDrivePath ? normalizeDrivePath(slashed) : resolve(slashed).replaceAll('\\', '/')
+  const trimmed = absolute.replace(/(?<=[^:/])\/+$/, '')
+  return isDrivePath || host.platform === 'win32' || host.platform === 'darwin' ? trimmed.toLowerCase() : trimmed
+}
+
+/** Whether the target is the root or lies below it, by name only. */
+export const isPathWithinFence = (root: string, target: string): boolean =>
+  isComparableWithin(normalizePathForFence(root), normalizePathForFence(target))
+
+export const isComparableWithin = (root: string, target: string): boolean =>
+  target === root || target.startsWith(root.endsWith('/') ? root : `${root}/`)
+
+/** In comparable form; empty for the root itself, undefined outside. */
+export function toWorkspaceFenceRelativePath(root: string, target: string): string | undefined {
+  const comparableRoot = normalizePathForFence(root)
+  const comparableTarget = normalizePathForFence(target)
+  if (!isComparableWithin(comparableRoot, comparableTarget)) return undefined
+  return comparableTarget.slice(comparableRoot.length).replace(/^\//, '')
+}
+
+let knownRealPaths: Map<string, string> | undefined
+
+/** Looks every path up once while the check runs, which must not wait for anything. */
+export function withRealPathsRemembered<T>(check: () => T): T {
+  if (knownRealPaths) return check()
+  knownRealPaths = new Map()
+  try {
+    return check()
+  } finally {
+    knownRealPaths = undefined
+  }
+}
+
+/** The path behind all links; what does not exist yet keeps its name. Undefined when the file system refuses. */
+export function resolveRealFencePath(path: string): string | undefined {
+  if (path === '' || (process.platform !== 'win32' && DRIVE_PATH.test(path))) return undefined
+  try {
+    return followLinks(resolve(path), { left: 40 })
+  } catch {
+    return undefined
+  }
+}
+
+function followLinks(path: string, links: { left: number }): string {
+  const known = knownRealPaths?.get(path)
+  if (known !== undefined) return known
+  const parent = dirname(path)
+  const realPath = parent === path ? path : followLast(join(followLinks(parent, links), basename(path)), links)
+  knownRealPaths?.set(path, realPath)
+  return realPath
+}
+
+/** A link to nowhere is followed too: writing through it creates the file that it names. */
+function followLast(path: string, links: { left: number }): string {
+  const stats = lstatSync(path, { throwIfNoEntry: false })
+  if (stats?.isSymbolicLink()) {
+    if (links.left-- === 0) throw new Error('Too many links')
+    return followLinks(resolve(dirname(path), readlinkSync(path)), links)
+  }
+  // Windows has short names such as PROGRA~1.
+  return stats && process.platform === 'win32' ? realpathSync.native(path) : path
+}
+
+const realOrSame = (path: string): string => resolveRealFencePath(path) ?? path
+
+/** The path and, where it differs, its real path. */
+export function getCanonicalFencePaths(path: string): string[] {
+  const realPath = realOrSame(path)
+  return realPath === path || normalizePathForFence(realPath) === normalizePathForFence(path)
+    ? [path]
+    : [path, realPath]
+}
+
+export const isPathWithinCanonicalFence = (root: string, target: string): boolean =>
+  isPathWithinFence(realOrSame(root), realOrSame(target))
+
+export function uniqueRootPaths(paths: readonly (string | undefined)[]): string[] {
+  const byComparable = new Map<string, string>()
+  for (const path of paths) {
+    const trimmed = path?.trim()
+    if (!trimmed) continue
+    const comparable = normalizePathForFence(trimmed)
+    if (!byComparable.has(comparable)) byComparable.set(comparable, trimmed)
+  }
+  return [...byComparable.values()]
+}
+
+/** Where the agent may write without asking. */
+export const getEffectiveWriteRoots = (
+  workspaceRoot: string,
+  workingDirectory?: string,
+  trustedDirectories: readonly TrustedDirectory[] = [],
+  sessionWriteRoots: readonly (string | undefined)[] = [],
+): string[] =>
+  uniqueRootPaths([
+    workspaceRoot,
+    workingDirectory,
+    ...sessionWriteRoots,
+    ...trustedDirectories.filter(({ access }) => access === 'read-write').map(({ path }) => path),
+  ])
+
+export const findContainingRoot = (roots: readonly string[], target: string): string | undefined =>
+  roots.find(root => isPathWithinCanonicalFence(root, target))
+
+/** With slashes and in its letter case; undefined for the root itself and outside. */
+export function getWorkspaceRelativePath(
+  path: string,
+  workspaceRoot: string,
+  workingDirectory?: string,
+): string | undefined {
+  const root = `${resolve(workspaceRoot).replaceAll('\\', '/').replace(/\/$/, '')}/`
+  const absolute = resolve(workingDirectory ?? workspaceRoot, path).replaceAll('\\', '/')
+  return absolute.startsWith(root) ? absolute.slice(root.length) : undefined
+}
+
+/** A scope is a path, a folder with everything below it ("labels/**"), or a path with "*" for parts of names. */
+export function matchesPathScope(relativePath: string, scope: string): boolean {
+  if (scope.endsWith('/**')) {
+    const folder = scope.slice(0, -3)
+    return relativePath === folder || relativePath.startsWith(`${folder}/`)
+  }
+  if (!scope.includes('*')) return relativePath === scope
+  return new RegExp(`^${scope.split('*').map(escapeRegexLiteral).join('[^/]+')}$`).test(relativePath)
+}

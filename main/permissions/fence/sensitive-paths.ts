@@ -1,0 +1,146 @@
+import { statSync } from 'node:fs'
+import type { SessionFolders } from './fence-types'
+import {
+  getCanonicalFencePaths,
+  getInjectedRoots,
+  isComparableWithin,
+  isPathWithinCanonicalFence,
+  isPathWithinFence,
+  normalizePathForFence,
+  resolveRealFencePath,
+  toWorkspaceFenceRelativePath,
+  uniqueRootPaths,
+} from './paths'
+
+const CREDENTIAL_FILES = [
+  /^\.env(?:\..*)?$/is,
+  /^(?:tokens?|secrets?|credentials?|o?auth)(?:\..*)?$/is,
+  /\.(?:token|secret|credentials?|key|pem|p12|pfx)$/i,
+  /clientsecret|client[-_]secret|channel[-_]secret|(?:access|refresh)[-_]token/i,
+]
+const CREDENTIAL_FOLDER = /^(?:secrets?|credentials?|tokens?)$/i
+
+/** Whether the components of a path look like one that leads to keys or passwords. */
+export function isCredentialLikePath(components: readonly string[]): boolean {
+  const fileName = components.at(-1) ?? ''
+  return (
+    CREDENTIAL_FILES.some(pattern => pattern.test(fileName)) || components.some(name => CREDENTIAL_FOLDER.test(name))
+  )
+}
+
+function namesUserCredentials(path: string): boolean {
+  const components = path.split('/')
+  return components.some(name => name.toLowerCase() === '.ssh') || isCredentialLikePath(components)
+}
+
+const normalizeRelative = (relativePath: string): string =>
+  relativePath.replaceAll('\\', '/').replace(/^\/+/, '').toLowerCase()
+
+/** The folder in which the application keeps a workspace's settings. */
+export const isApplicationWorkspaceControlPath = (relativePath: string): boolean =>
+  /^\.ai(?:\/|$)/.test(normalizeRelative(relativePath))
+
+export function isSensitiveWorkspaceRelativePath(relativePath: string): boolean {
+  const path = normalizeRelative(relativePath)
+  if (path === '' || path === '.') return false
+  return isApplicationWorkspaceControlPath(path) || namesUserCredentials(path)
+}
+
+/** It shows the values of a process's private variables. */
+const PROCESS_ENVIRONMENT = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?environ$/
+
+/**
+ * Whether a path belongs to the application or, where these count, looks like the user's credentials. The names above
+ * the workspace say nothing about the files in it.
+ */
+export function isSensitiveAbsolutePath(path: string, includeUserCredentials = true, workspaceRoot?: string): boolean {
+  const targets = getCanonicalFencePaths(path)
+  if (targets.some(target => PROCESS_ENVIRONMENT.test(normalizePathForFence(target)))) return true
+  const roots = getInjectedRoots().flatMap(getCanonicalFencePaths)
+  if (roots.some(root => targets.some(target => isPathWithinFence(root, target)))) return true
+  if (!includeUserCredentials) return false
+  return targets.some(target => {
+    const [relativePath] = workspaceRoot ? getWorkspaceViews(workspaceRoot, target) : []
+    return namesUserCredentials(relativePath ?? normalizePathForFence(target))
+  })
+}
+
+/** A target's paths inside the workspace, as written and behind all links. */
+export function getWorkspaceViews(workspaceRoot: string, target: string): string[] {
+  const targets = getCanonicalFencePaths(target)
+  return getCanonicalFencePaths(workspaceRoot).flatMap(root =>
+    targets.flatMap(path => toWorkspaceFenceRelativePath(root, path) ?? []),
+  )
+}
+
+/** Whether one of these views leads to the workspace's settings or, where these count, to credentials. */
+export const isSensitiveWorkspaceView = (relativePath: string, includeUserCredentials: boolean): boolean =>
+  includeUserCredentials
+    ? isSensitiveWorkspaceRelativePath(relativePath)
+    : isApplicationWorkspaceControlPath(relativePath)
+
+/** A source's guide is the one file below ".ai" that the agent may read. */
+export const isAllowedInternalReadPath = (toolName: string, relativePath: string): boolean =>
+  toolName === 'Read' && /^\.ai\/sources\/[^/]+\/guide\.md$/.test(normalizeRelative(relativePath))
+
+/** Whether the user gave the target, or a folder around it, to the current turn. */
+export function isAuthorizedInputTarget(input: string, target: string): boolean {
+  const realInput = resolveRealFencePath(input) ?? input
+  const realTarget = resolveRealFencePath(target) ?? target
+  if (!isPathWithinFence(realInput, realTarget)) return false
+  if (normalizePathForFence(realInput) === normalizePathForFence(realTarget)) return true
+  try {
+    return statSync(realInput).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+export const isAuthorizedInputWriteTarget = (target: string, inputs: readonly string[] = []): boolean =>
+  inputs.some(input => isAuthorizedInputTarget(input, target))
+
+type WorkingFolders = Pick<SessionFolders, 'plansFolderPath' | 'dataFolderPath' | 'outputsFolderPath'>
+
+/** Whether a path is the session's own although it lies inside the application's folders. */
+export const isAllowedInternalSessionToolPath = (
+  target: string,
+  folders: WorkingFolders,
+  inputs: readonly string[] = [],
+): boolean =>
+  isAuthorizedInputWriteTarget(target, inputs) ||
+  getSessionToolFolders(folders).some(folder => isPathWithinCanonicalFence(folder, target))
+
+/** The session's working folders, unless they lie where no session has its files. */
+export function getSessionToolFolders(folders: WorkingFolders): string[] {
+  const { KORVANE_RUNTIME_HOME, KORVANE_SECURITY_HOME, KORVANE_SDK_HOME } = process.env
+  const isWithin = (root: string | undefined, folder: string) =>
+    root !== undefined && root.trim() !== '' && isPathWithinCanonicalFence(root.trim(), folder)
+  return uniqueRootPaths([folders.plansFolderPath, folders.dataFolderPath, folders.outputsFolderPath]).filter(
+    folder => {
+      if (isWithin(KORVANE_SECURITY_HOME, folder) || isWithin(KORVANE_SDK_HOME, folder)) return false
+      return isWithin(KORVANE_RUNTIME_HOME, folder) || !isSensitiveAbsolutePath(folder)
+    },
+  )
+}
+
+/** A test for real paths: whether one lies inside a folder of the application, or around one. */
+export function injectedRootOverlap(): (realPath: string) => boolean {
+  const roots = getInjectedRoots().map(root => normalizePathForFence(resolveRealFencePath(root) ?? root))
+  return realPath => {
+    const path = normalizePathForFence(realPath)
+    return (
+      PROCESS_ENVIRONMENT.test(path) ||
+      roots.some(root => isComparableWithin(root, path) || isComparableWithin(path, root))
+    )
+  }
+}
+
+export const pathOverlapsInjectedRoot = (path: string): boolean =>
+  injectedRootOverlap()(resolveRealFencePath(path) ?? path)
+
+/** Whether a text that can't be resolved names such a path. */
+export function textDirectlyReferencesSensitivePath(text: string, includeUserCredentials = true): boolean {
+  const plain = text.replaceAll('\\', '/').toLowerCase()
+  if (includeUserCredentials && namesUserCredentials(plain)) return true
+  return getInjectedRoots().some(root => plain.includes(normalizePathForFence(root).toLowerCase()))
+}

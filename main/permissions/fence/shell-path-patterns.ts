@@ -1,0 +1,187 @@
+import { type Dir, type Dirent, opendirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SessionFolders } from './fence-types'
+import { isPathWithinFence, resolveRealFencePath } from './paths'
+import { getSessionToolFolders, injectedRootOverlap } from './sensitive-paths'
+
+const MAX_GLOB_DIRECTORY_ENTRIES = 8192
+const MAX_GLOB_TOTAL_DIRECTORY_ENTRIES = 65_536
+const MAX_GLOB_PATH_STATES = 1024
+const MAX_COMPONENTS = 64
+/** Following a link takes about as long as reading this many entries. */
+const LOOKUP_COST = 8
+
+export const hasShellPathPattern = (path: string): boolean => /[*?{}[\]]/.test(path)
+
+/**
+ * Whether a file name can match one component of a pattern. A bracket expression stands for any character, and one that
+ * holds brackets for any text, so this accepts more names than the shell, never fewer.
+ */
+export function compileShellPathComponentPattern(component: string): (name: string) => boolean {
+  const withoutBrackets = component.replace(/\[(?![!^]?\])[^[\]]*\]/g, '?').replace(/\[.*$/s, '*')
+  const parts = [...withoutBrackets.toLowerCase()]
+  return name => {
+    const characters = [...name.toLowerCase()]
+    let part = 0
+    let lastStar = -1
+    let resumeAt = 0
+    // On a mismatch the last "*" takes one character more, so the time stays within the product of the lengths.
+    for (let at = 0; at < characters.length; ) {
+      if (parts[part] === '*') {
+        lastStar = part++
+        resumeAt = at
+      } else if (parts[part] === '?' || (part < parts.length && parts[part] === characters[at])) {
+        part++
+        at++
+      } else if (lastStar !== -1) {
+        part = lastStar + 1
+        at = ++resumeAt
+      } else return false
+    }
+    return parts.slice(part).every(rest => rest === '*')
+  }
+}
+
+interface SplitPattern {
+  /** "/", a drive or a network share. */
+  root: string
+  components: string[]
+}
+
+export function splitAbsoluteShellPattern(path: string): SplitPattern | undefined {
+  const slashed = path.replaceAll('\\', '/')
+  const root = /^(?:\/\/[^/]+\/[^/]+(?:\/|$)|[A-Za-z]:\/|\/)/.exec(slashed)?.[0]
+  if (root === undefined) return undefined
+  const components = slashed.slice(root.length).split('/')
+  return { root: root.endsWith('/') ? root : `${root}/`, components: components.filter(name => name !== '') }
+}
+
+/** How many folder entries the patterns of one command may still read, all together. */
+export interface EntryBudget {
+  left: number
+}
+
+export const createEntryBudget = (): EntryBudget => ({ left: MAX_GLOB_TOTAL_DIRECTORY_ENTRIES })
+
+export interface PatternProbeOptions {
+  budget?: EntryBudget
+  /** Then a pattern may not reach ".ssh", ".env" files or keys either. */
+  includeUserCredentials?: boolean
+}
+
+/**
+ * Whether a resolved path with wildcards can reach a folder of the application that is not the session's own. A pattern
+ * that takes too long to follow counts as one that can.
+ */
+export function shellPatternReferencesForbiddenInjectedRoot(
+  path: string,
+  folders: Pick<SessionFolders, 'plansFolderPath' | 'dataFolderPath' | 'outputsFolderPath'>,
+  { budget = createEntryBudget(), includeUserCredentials = false }: PatternProbeOptions = {},
+): boolean {
+  const patternStart = path.search(/[*?{}[\]]/)
+  if (patternStart === -1) return false
+  const overlaps = injectedRootOverlap()
+  const sessionFolders = getSessionToolFolders(folders).map(folder => resolveRealFencePath(folder) ?? folder)
+  const isForbidden = (realPath: string) =>
+    overlaps(realPath) && !sessionFolders.some(folder => isPathWithinFence(folder, realPath))
+
+  const fixedStart = path.slice(0, patternStart)
+  if (isForbidden(resolveRealFencePath(fixedStart) ?? fixedStart)) return true
+  const split = splitAbsoluteShellPattern(path)
+  if (!split || split.components.length > MAX_COMPONENTS) return true
+  try {
+    return new PatternWalk(budget, isForbidden, includeUserCredentials).reachesForbidden(split)
+  } catch (error) {
+    if (error instanceof PatternTooWide) return true
+    throw error
+  }
+}
+
+class PatternTooWide extends Error {}
+
+class PatternWalk {
+  constructor(
+    private readonly budget: EntryBudget,
+    private readonly isForbidden: (realPath: string) => boolean,
+    private readonly includeUserCredentials: boolean,
+  ) {}
+
+  reachesForbidden({ root, components }: SplitPattern): boolean {
+    let states = [root]
+    let hasWildcard = false
+    for (const [index, component] of components.entries()) {
+      const isLast = index === components.length - 1
+      if (hasShellPathPattern(component)) {
+        hasWildcard = true
+        const next = this.matchEntries(states, component, isLast)
+        if (next === 'forbidden') return true
+        states = next
+      } else {
+        states = states.map(state => this.follow(join(state, component)))
+        if (hasWildcard && states.some(this.isForbidden)) return true
+      }
+      if (states.length === 0) return false
+    }
+    return false
+  }
+
+  /** The folders behind the matching entries, as real paths. */
+  private matchEntries(states: readonly string[], component: string, isLast: boolean): string[] | 'forbidden' {
+    const matches = compileShellPathComponentPattern(component)
+    const next: string[] = []
+    for (const state of states) {
+      for (const entry of this.readFolder(state)) {
+        if (!matches(entry.name)) continue
+        if (this.includeUserCredentials && isMatchedCredential(entry.name, component)) return 'forbidden'
+        const isLink = entry.isSymbolicLink()
+        const realPath = isLink ? this.follow(join(state, entry.name)) : join(state, entry.name)
+        if (this.isForbidden(realPath)) return 'forbidden'
+        if (!isLast && (isLink || entry.isDirectory())) next.push(realPath)
+        if (next.length > MAX_GLOB_PATH_STATES) throw new PatternTooWide()
+      }
+    }
+    return next
+  }
+
+  private *readFolder(path: string): Generator<Dirent> {
+    let folder: Dir
+    try {
+      folder = opendirSync(path, { bufferSize: 256 })
+    } catch {
+      return
+    }
+    // A folder can vanish while it is read, above all in /proc.
+    const read = () => {
+      try {
+        return folder.readSync()
+      } catch {
+        return null
+      }
+    }
+    try {
+      for (let count = 1, entry = read(); entry; count++, entry = read()) {
+        if (count > MAX_GLOB_DIRECTORY_ENTRIES) throw new PatternTooWide()
+        this.spend(1)
+        yield entry
+      }
+    } finally {
+      folder.closeSync()
+    }
+  }
+
+  private follow(path: string): string {
+    this.spend(LOOKUP_COST)
+    return resolveRealFencePath(path) ?? path
+  }
+
+  private spend(entries: number): void {
+    this.budget.left -= entries
+    if (this.budget.left < 0) throw new PatternTooWide()
+  }
+}
+
+/** Unlike the names that the user can see, hidden ones match only a pattern that begins with a dot. */
+const isMatchedCredential = (name: string, component: string): boolean =>
+  name.startsWith('.')
+    ? component.startsWith('.') && /^\.(?:ssh|env|env\..*)$/is.test(name)
+    : /\.(?:key|pem|p12|pfx)$/i.test(name)

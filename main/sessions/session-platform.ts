@@ -1,0 +1,33 @@
+import { createLogger } from '../shell/logging/debug-logger'
+import type { AgentPlatform } from '../shell/platform-adapter'
+
+/** What sessions know of the program that they run in. */
+export interface SessionPlatform
+  extends Pick<
+    AgentPlatform,
+    'appRootPath' | 'resourcesPath' | 'isPackaged' | 'isDebugMode' | 'getLogFilePath' | 'imageProcessor' | 'logger'
+  > {
+  /** Takes errors that a person has to look at; without it they go to the log. */
+  captureError?(error: Error): void
+}
+
+let platform: SessionPlatform | undefined
+
+/** Start-up calls this once, before the first session exists. */
+export function setSessionPlatform(value: SessionPlatform): void {
+  platform = value
+}
+
+export const getSessionPlatform = (): SessionPlatform | undefined => platform
+
+const fallbackLog = createLogger('session')
+
+type Level = 'debug' | 'info' | 'warn' | 'error'
+
+const at =
+  (level: Level) =>
+  (message: string, ...args: unknown[]): void =>
+    platform ? platform.logger[level](`[session] ${message}`, ...args) : fallbackLog[level](message, ...args)
+
+/** The session log. Paths go in as hashes, commands through `redactCredentialText`. */
+export const sessionLog = { debug: at('debug'), info: at('info'), warn: at('warn'), error: at('error') }

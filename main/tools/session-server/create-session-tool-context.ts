@@ -1,0 +1,39 @@
+import { join } from 'node:path'
+import { resolveAgentSessionFolders } from '../../agent/session-folders'
+import { getSessionPath } from '../../config/sessions/session-folders'
+import { buildManagedExecutionEnvOverrides } from '../../digital-humans/environments/managed-environments'
+import { getSessionScopedToolCallbacks } from './session-tool-callbacks'
+import type { SessionToolContext } from './session-tool-context'
+
+interface ToolSession {
+  sessionId: string
+  workspaceRootPath: string
+  workspaceId: string
+  /** What the session's agent has on top of this process's environment. */
+  environment: Readonly<Record<string, string>>
+}
+
+export function createSessionToolContext(session: ToolSession): SessionToolContext {
+  const { sessionId, workspaceRootPath, workspaceId, environment } = session
+  const folders = resolveAgentSessionFolders({ workspaceId, sessionId })
+  const baseEnv = { ...process.env, ...environment }
+  return {
+    sessionId,
+    workspacePath: workspaceRootPath,
+    workspaceId,
+    runtimeEnv: {
+      ...process.env,
+      ...buildManagedExecutionEnvOverrides({ workspaceRootPath, baseEnv, createIfMissing: false }),
+      ...environment,
+    },
+    skillsPath: environment.KORVANE_RUNTIME_SKILLS_DIR || join(workspaceRootPath, 'skills'),
+    sessionPath: getSessionPath(workspaceRootPath, sessionId),
+    workspaceInputsPath: folders.inputsFolderPath,
+    workspaceDataPath: folders.dataFolderPath,
+    workspaceOutputsPath: folders.outputsFolderPath,
+    workspaceUploadsPath: folders.uploadsFolderPath,
+    get callbacks() {
+      return getSessionScopedToolCallbacks(sessionId) ?? {}
+    },
+  }
+}

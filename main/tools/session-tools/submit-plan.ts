@@ -1,0 +1,24 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import type { z } from 'zod'
+import type { SessionToolContext } from '../session-server/session-tool-context'
+import type { SubmitPlanSchema } from '../session-server/session-tool-schemas'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+
+/** Shows the user a plan. The session manager ends the running turn while this call is still open. */
+export async function handleSubmitPlan(
+  { callbacks }: SessionToolContext,
+  { planPath }: z.output<typeof SubmitPlanSchema>,
+): Promise<SessionToolResult> {
+  if (!existsSync(planPath)) {
+    return errorResponse(`Plan file not found at ${planPath}. Please write the plan file first using the Write tool.`)
+  }
+  try {
+    // Whoever shows the plan reads it again; the model learns of an unreadable file only here.
+    await readFile(planPath, 'utf8')
+  } catch (error) {
+    return errorResponse(`Failed to read plan file: ${failureReason(error)}`)
+  }
+  callbacks.onPlanSubmitted?.(planPath)
+  return successResponse('Plan submitted for review. Waiting for user feedback.')
+}
