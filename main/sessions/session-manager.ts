@@ -4,8 +4,8 @@ import type { SessionServices } from './session-services'
 export class SessionManager {
   constructor(private readonly services: SessionServices) {}
 
-  initialize = this.offer('registry', 'initialize')
-  waitForInit = this.offer('registry', 'waitForInit')
+  initialize = this.offer('startUp', 'initialize')
+  waitForInit = this.offer('startUp', 'waitForInit')
   reloadSessions = this.offer('registry', 'reloadSessions')
   getWorkspaces = this.offer('registry', 'getWorkspaces')
   getSessions = this.offer('registry', 'getSessions')

@@ -91,13 +91,19 @@ export interface RemoteSessionTransfer
 }
 
 /**
- * Every service of the session manager. Each is a class that implements its member and gets the ones it needs through
+ * Every service of the session manager. Each is a class that implements its `Service` and gets the ones it needs through
  * its constructor. They form circles, so a service calls another only while it works, never while it is being built.
  */
 export interface SessionServices {
   clock: {
     /** The time, but never the same value twice. */
     monotonic(): number
+  }
+
+  startUp: {
+    initialize(): Promise<void>
+    /** Fails with what made `initialize` fail. */
+    waitForInit(): Promise<void>
   }
 
   registry: {
@@ -108,8 +114,7 @@ export interface SessionServices {
     remove(session: ManagedSession): void
     /** Registers a stored session that isn't there yet. Null when none is stored. */
     load(sessionId: string): ManagedSession | null
-    initialize(): Promise<void>
-    waitForInit(): Promise<void>
+    /** Reads the newest stored sessions of every workspace. Sessions in use stay as they are. */
     reloadSessions(): void
     getWorkspaces(): Workspace[]
     /** The newest message comes first. */
@@ -496,6 +501,9 @@ export interface SessionServices {
     ): Promise<StoredAttachment[] | undefined>
   }
 }
+
+/** What the class behind a service implements: `class MessageClock implements Service<'clock'>`. */
+export type Service<Name extends keyof SessionServices> = SessionServices[Name]
 
 /** How the apps of a partner changed. */
 export interface AppToolsetChange {

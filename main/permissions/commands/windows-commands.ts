@@ -4,7 +4,7 @@ const CMD_BUILTIN =
 /** Whether a command begins with one that only CMD has, or has in a form of its own. */
 export const looksLikeCmdBuiltin = (command: string): boolean => CMD_BUILTIN.test(command)
 
-const QUOTED_OR_DRIVE_PATH = /'[^']*'|"(?:[^"\\]|\\[\s\S])*"|(?<!\w)[A-Za-z]:\\[^\s|&;()<>'"]*/g
+const QUOTED_OR_DRIVE_PATH = /'[^']*'?|"(?:[^"\\]|\\[\s\S])*"?|(?<!\w)[A-Za-z]:\\[^\s|&;()<>'"]*/g
 
 /**
  * Writes drive paths outside quotes with "/", so that "\" isn't read as an escape. One before a quote, an operator or

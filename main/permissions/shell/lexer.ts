@@ -1,5 +1,6 @@
 import { type HereDocumentMark, readHereDocument } from './here-document'
 import {
+  countPart,
   type LexedShell,
   type RedirectToken,
   ShellSyntaxError,
@@ -20,7 +21,7 @@ const CONTROL = /&&?|\|[|&]?|;;&|;[;&]?|[()]/y
 export function lexShell(text: string): LexedShell {
   // Every check of a tool call reads the same command.
   if (last?.text === text) return last
-  const lexed = readCommands({ text, at: 0, depth: 0, readCommands }, 'end')
+  const lexed = readCommands({ text, at: 0, depth: 0, size: { parts: 0 }, readCommands }, 'end')
   if (text.length > SHORT_TEXT) last = lexed
   return lexed
 }
@@ -42,6 +43,7 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
 
   for (;;) {
     skipBlanksAndComments(source)
+    countPart(source)
     const start = source.at
     const first = text[start]
     if (first === undefined) {

@@ -25,15 +25,21 @@ export interface ShellSegment {
  * Every simple command of a text, also those in groups, pipelines and substitutions. Undefined when the text can't be
  * read with certainty.
  */
-export function readShellSegments(command: string): ShellSegment[] | undefined {
+export function readShellSegments(command: string): readonly ShellSegment[] | undefined {
   try {
+    const lexed = lexShell(command)
+    if (last?.lexed === lexed) return last.segments
     const segments: ShellSegment[] = []
-    collectSegments(lexShell(command), segments)
+    collectSegments(lexed, segments)
+    last = { lexed, segments }
     return segments
   } catch {
     return undefined
   }
 }
+
+/** Every check of a tool call reads the same command. */
+let last: { lexed: LexedShell; segments: readonly ShellSegment[] } | undefined
 
 function collectSegments({ text, tokens }: LexedShell, segments: ShellSegment[]): void {
   const inner: LexedExpansion[] = []
@@ -114,6 +120,7 @@ const trimmed = (texts: readonly string[]): string[] => texts.map(text => text.t
 
 /** The words of one segment, without quotes and without redirects. */
 export function tokenizeShellSegment(segment: string): string[] {
+  if (/^[\w ./:@%+-]*$/.test(segment)) return trimmed(segment.split(' '))
   const [first] = readShellSegments(segment) ?? []
   if (first) return segmentWords(first)
   return trimmed(
@@ -141,9 +148,8 @@ const GLOB_OPTION = /^(?:dotglob|extglob|failglob|globstar|nocaseglob|nullglob)$
 
 /** Whether a command changes what wildcards match in the commands behind it. */
 export function changesShellGlobSemantics(command: string): boolean {
-  const segments = splitShellCommandSegments(command)
-  return segments.some(segment => {
-    const words = tokenizeShellSegment(segment)
+  const segments = readShellSegments(command)?.map(segmentWords)
+  return (segments ?? splitShellCommandSegments(command).map(tokenizeShellSegment)).some(words => {
     const name = words[getShellSegmentExecutableIndex(words)]?.toLowerCase()
     if (name === 'shopt') return words.some(word => GLOB_OPTION.test(word))
     // The same in zsh, and a variable that makes wildcards match hidden files in Bash.

@@ -58,11 +58,21 @@ export interface Source {
   at: number
   /** How many expansions enclose the place. */
   depth: number
+  /** How much has been found in the whole text. */
+  readonly size: { parts: number }
   /** Words hold commands and commands hold words, so the reader of words is handed the other one. */
   readonly readCommands: (source: Source, until: 'end' | ')') => LexedShell
 }
 
 const MAX_DEPTH = 50
+
+/** A dozen checks look at every part, while the application waits. */
+const MAX_PARTS = 5000
+
+/** Counts a token, an expansion, or a character of a brace list or wildcard. */
+export function countPart(source: Source): void {
+  if (++source.size.parts > MAX_PARTS) throw new ShellSyntaxError('The command is too long to be checked')
+}
 
 /** Reads what lies inside an expansion, which must not nest without end. */
 export function readNested<T>(source: Source, read: () => T): T {

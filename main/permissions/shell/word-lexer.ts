@@ -1,5 +1,5 @@
 import { decodeAnsiCQuotes } from './ansi-c-quotes'
-import { type LexedExpansion, readNested, ShellSyntaxError, type Source, type WordToken } from './tokens'
+import { countPart, type LexedExpansion, readNested, ShellSyntaxError, type Source, type WordToken } from './tokens'
 
 type WordParts = Pick<WordToken, 'text' | 'expansions' | 'marks' | 'quotedFrom'>
 
@@ -64,6 +64,7 @@ function readWordPart(source: Source, word: WordParts): boolean {
       readBackticks(source, word, 'none')
       return true
     default:
+      countPart(source)
       word.marks.push(word.text.length)
       word.text += character
       source.at++
@@ -130,6 +131,7 @@ function readQuotedParts(source: Source, word: WordParts, quotes: Quotes): void 
 }
 
 function readDollar(source: Source, word: WordParts, quotes: Quotes): void {
+  countPart(source)
   const { text, at } = source
   const next = text[at + 1] ?? ''
   if (next === '(') {

@@ -1,15 +1,13 @@
 import { listLabels } from '../../config/metadata/label-config'
 import { VALUE_SEPARATOR } from '../../config/metadata/label-entry'
 import { flattenLabels } from '../../config/metadata/label-tree'
-import type { LabelDefinition } from '../../config/schemas/label-schema'
+import type { AutoLabelRule, LabelDefinition } from '../../config/schemas/label-schema'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { SessionServices } from '../session-services'
 
 const MAX_MATCHES_PER_MESSAGE = 10
 const MAGNITUDES: Readonly<Record<string, number>> = { k: 1e3, m: 1e6, b: 1e9 }
-
-type AutoLabelRule = NonNullable<LabelDefinition['autoRules']>[number]
 
 export interface AutoLabelMatch {
   labelId: string

@@ -181,8 +181,12 @@ export class ChromiumPage implements ShellPage {
     browser.on<{ targetId: string; status: string; errorCode: number }>('Target.targetCrashed', event => {
       if (isMain(event.targetId)) this.recover(event.status, event.errorCode)
     })
-    this.background('Page.enable')
-    if (this.options.scripts === false) this.background('Emulation.setScriptExecutionDisabled', { value: true })
+    // Sent directly, so that it comes before the first load, which already waits for the target.
+    const ignoreEnd = () => {}
+    session.send('Page.enable').catch(ignoreEnd)
+    if (this.options.scripts === false) {
+      session.send('Emulation.setScriptExecutionDisabled', { value: true }).catch(ignoreEnd)
+    }
   }
 
   /** The bridge runs before the page's scripts. Address and key are parts of the script, out of the page's reach. */

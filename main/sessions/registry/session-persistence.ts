@@ -1,0 +1,89 @@
+import type { SessionHeader, StoredSession } from '../../../common/sessions/session-types'
+import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue'
+import { pickSessionFields } from '../../config/sessions/session-fields'
+import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
+import { updateSessionMetadata } from '../../config/sessions/session-storage'
+import type { ManagedSession } from '../records/managed-session'
+import { DEFAULT_TOKEN_USAGE, messageToStored } from '../records/message-records'
+import { sessionLog } from '../session-platform'
+import type { HeaderChange, Service, SessionServices } from '../session-services'
+
+/** Writes sessions to the store. A session in use is written whole and a little later, any other at once and in part. */
+export class SessionPersistence implements Service<'persistence'> {
+  private readonly abandoned = new WeakSet<ManagedSession>()
+  private isQuitting = false
+
+  constructor(private readonly services: Pick<SessionServices, 'transcript'>) {}
+
+  setHeader(session: ManagedSession, fields: HeaderChange): void {
+    const header: Partial<SessionHeader> = session
+    Object.assign(header, fields)
+  }
+
+  changeHeader(session: ManagedSession, fields: HeaderChange): void {
+    this.saveHeader(session, fields, false).catch(error => this.logFailure(session, error))
+  }
+
+  /** Changing a header doesn't count as using the session: it keeps its place in the lists. */
+  async saveHeader(session: ManagedSession, fields: HeaderChange, isAwaited = true): Promise<void> {
+    this.setHeader(session, fields)
+    if (!this.canWrite(session)) return
+    if (!session.messagesLoaded) return updateSessionMetadata(session.workspace.rootPath, session.id, fields)
+    this.enqueue(session)
+    if (isAwaited) await this.flushSession(session.id)
+  }
+
+  persistSession(session: ManagedSession, anchors: readonly MessageProviderAnchor[] = []): void {
+    // Without its transcript, a session would overwrite the stored one with nothing.
+    if (!session.messagesLoaded || !this.canWrite(session)) return
+    this.setHeader(session, { lastUsedAt: Date.now() })
+    try {
+      this.enqueue(session, anchors)
+    } catch (error) {
+      this.logFailure(session, error)
+    }
+  }
+
+  private enqueue(session: ManagedSession, anchors?: readonly MessageProviderAnchor[]): void {
+    const stored: StoredSession = {
+      ...pickSessionFields(session),
+      workspaceRootPath: session.workspace.rootPath,
+      messages: session.messages.filter(({ role }) => role !== 'status').map(messageToStored),
+      tokenUsage: session.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
+    }
+    sessionPersistenceQueue.enqueue(stored, anchors, this.services.transcript.takeChangedIds(session))
+  }
+
+  flushSession(sessionId: string): Promise<void> {
+    return sessionPersistenceQueue.flush(sessionId)
+  }
+
+  flushAllSessions(): Promise<void> {
+    return sessionPersistenceQueue.flushAll()
+  }
+
+  abandon(session: ManagedSession): void {
+    this.abandoned.add(session)
+    sessionPersistenceQueue.cancel(session.id)
+  }
+
+  isAbandoned(session: ManagedSession): boolean {
+    return this.abandoned.has(session)
+  }
+
+  close(): void {
+    this.isQuitting = true
+  }
+
+  isClosed(): boolean {
+    return this.isQuitting
+  }
+
+  private canWrite(session: ManagedSession): boolean {
+    return !this.isQuitting && !this.abandoned.has(session)
+  }
+
+  private logFailure(session: ManagedSession, error: unknown): void {
+    sessionLog.error(`Failed to queue session ${session.id} for persistence:`, error)
+  }
+}

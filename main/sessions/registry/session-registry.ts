@@ -1,0 +1,159 @@
+import type { PermissionMode } from '../../../common/config/permission-modes'
+import type { Workspace } from '../../../common/config/stored-config'
+import type { ListedSessionsPage, Session, SessionHeader } from '../../../common/sessions/session-types'
+import { loadConfigDefaults } from '../../config/config-defaults'
+import { getLlmConnection } from '../../config/llm/llm-connections'
+import { getSessionPath } from '../../config/sessions/session-folders'
+import {
+  getSessionStateStore,
+  type MessagePage,
+  type MessagePageOptions,
+  type SessionPageOptions,
+} from '../../config/sessions/session-state-store'
+import { listSessions, listSessionsPage } from '../../config/sessions/session-storage'
+import { loadWorkspaceConfig } from '../../config/workspace-config'
+import { getWorkspaceByNameOrId, getWorkspaces } from '../../config/workspaces'
+import {
+  cleanupModeState,
+  hydratePreviousPermissionMode,
+  setPermissionMode,
+} from '../../permissions/modes/mode-manager'
+import { shortLogHash } from '../../shell/logging/log-hash'
+import { getLegacyDotAiSessionRootBlock, reportOldPath } from '../records/legacy-root'
+import {
+  createManagedSession,
+  type ManagedSession,
+  type ManagedSessionSource,
+  managedToSession,
+} from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service, SessionServices } from '../session-services'
+
+type Services = Pick<SessionServices, 'transcript' | 'watchers' | 'events'>
+
+/** The sessions that this process knows: the newest of every workspace, and each that was asked for. */
+export class SessionRegistry implements Service<'registry'> {
+  private readonly sessions = new Map<string, ManagedSession>()
+
+  constructor(private readonly services: Services) {}
+
+  get(sessionId: string): ManagedSession | undefined {
+    return this.sessions.get(sessionId)
+  }
+
+  all(): ManagedSession[] {
+    return [...this.sessions.values()]
+  }
+
+  add(session: ManagedSession, defaultMode: PermissionMode = 'allow-all'): void {
+    const { id, permissionMode, previousPermissionMode, labels, isFlagged, sessionStatus, name } = session
+    setPermissionMode(id, permissionMode ?? defaultMode, { changedBy: 'restore' })
+    if (previousPermissionMode) hydratePreviousPermissionMode(id, previousPermissionMode)
+    this.sessions.set(id, session)
+    this.services.watchers
+      .getAutomationSystem(session.workspace.rootPath)
+      ?.setInitialSessionMetadata(id, { permissionMode, labels, isFlagged, sessionStatus, sessionName: name })
+  }
+
+  remove({ id, workspace }: ManagedSession): void {
+    this.sessions.delete(id)
+    cleanupModeState(id)
+    this.services.watchers.getAutomationSystem(workspace.rootPath)?.removeSessionMetadata(id)
+  }
+
+  load(sessionId: string): ManagedSession | null {
+    const known = this.sessions.get(sessionId)
+    if (known) return known
+    const header = getSessionStateStore().loadSessionConfigById(sessionId)
+    const workspace = header && this.getWorkspaces().find(({ rootPath }) => rootPath === header.workspaceRootPath)
+    return workspace ? this.register(header, workspace) : null
+  }
+
+  reloadSessions(): void {
+    let count = 0
+    for (const workspace of this.getWorkspaces()) {
+      const { blocked, blockedFields, reason } = getLegacyDotAiSessionRootBlock({
+        workspaceRootPath: workspace.rootPath,
+      })
+      if (blocked) {
+        const workspaceRootHash = shortLogHash(workspace.rootPath)
+        const details = { workspaceRootHash, blockedFields, reason, surface: 'session-load' }
+        reportOldPath({ workspaceId: workspace.id }, details)
+        continue
+      }
+      const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults.workingDirectory
+      for (const header of listSessions(workspace.rootPath)) {
+        count += 1
+        const known = this.sessions.get(header.id)
+        if (!known || !isInUse(known)) this.register(header, workspace, workingDirectory)
+      }
+    }
+    sessionLog.info(`Loaded ${count} sessions from SQLite (metadata only)`)
+  }
+
+  private register(header: ManagedSessionSource, workspace: Workspace, workingDirectory?: string): ManagedSession {
+    const { id, llmConnection: slug } = header
+    const isOrphaned = slug !== undefined && !getLlmConnection(slug)
+    if (isOrphaned) sessionLog.warn(`Session ${id} has orphaned llmConnection "${slug}", clearing`)
+    const session = createManagedSession(header, workspace, {
+      workingDirectory: header.workingDirectory ?? workingDirectory,
+      ...(isOrphaned && { llmConnection: undefined, connectionLocked: false }),
+    })
+    const workspaceMode = loadWorkspaceConfig(workspace.rootPath)?.defaults.permissionMode
+    this.add(session, workspaceMode ?? loadConfigDefaults().workspaceDefaults.permissionMode)
+    return session
+  }
+
+  getWorkspaces(): Workspace[] {
+    return getWorkspaces()
+  }
+
+  getSessions(workspaceId?: string): Session[] {
+    return this.all()
+      .filter(({ workspace }) => workspaceId === undefined || workspace.id === workspaceId)
+      .sort((a, b) => b.lastMessageAt - a.lastMessageAt)
+      .map(session => managedToSession(session))
+  }
+
+  getSessionsPage(workspaceNameOrId: string, options?: SessionPageOptions): ListedSessionsPage {
+    const workspace = getWorkspaceByNameOrId(workspaceNameOrId)
+    if (!workspace) throw new Error(`Workspace ${workspaceNameOrId} not found`)
+    const { items, nextCursor } = listSessionsPage(workspace.rootPath, options)
+    const isProcessing = (id: string) => this.sessions.get(id)?.isProcessing ?? false
+    return { items: items.map(item => ({ ...item, isProcessing: isProcessing(item.id) })), nextCursor }
+  }
+
+  async getSession(sessionId: string): Promise<Session | null> {
+    const session = this.load(sessionId)
+    if (!session) return null
+    await this.services.transcript.ensureMessagesLoaded(session)
+    const streamed = this.services.events.getStreamedMessage(session)
+    return managedToSession(session, { messages: [...session.messages, ...(streamed ? [streamed] : [])] })
+  }
+
+  getSessionMessagesPage(sessionId: string, options?: MessagePageOptions): MessagePage {
+    const session = this.load(sessionId)
+    if (!session) throw new Error(`Session ${sessionId} not found`)
+    return getSessionStateStore().loadMessages(session.workspace.rootPath, sessionId, options)
+  }
+
+  getSessionPath(sessionId: string): string | null {
+    const session = this.sessions.get(sessionId)
+    return session ? getSessionPath(session.workspace.rootPath, sessionId) : null
+  }
+
+  getSessionSources(sessionId: string): string[] {
+    return this.sessions.get(sessionId)?.enabledSourceSlugs ?? []
+  }
+
+  getWorkspaceAppRuntimeState(
+    sessionId: string,
+  ): Pick<SessionHeader, 'appToolsetRevision' | 'appToolsetStale' | 'appToolsetStaleReason'> {
+    const { appToolsetRevision, appToolsetStale, appToolsetStaleReason } = this.sessions.get(sessionId) ?? {}
+    return { appToolsetRevision, appToolsetStale, appToolsetStaleReason }
+  }
+}
+
+/** A record in use holds more than is stored. */
+const isInUse = ({ messagesLoaded, turnPhase, agent }: ManagedSession): boolean =>
+  messagesLoaded || turnPhase !== 'idle' || agent !== null

@@ -1,0 +1,131 @@
+import { deriveLegacyLane } from '../../../common/sessions/message-lane'
+import type { SessionMessage, TokenUsage } from '../../../common/sessions/session-types'
+import { loadSession } from '../../config/sessions/session-storage'
+import type { ManagedSession } from '../records/managed-session'
+import { generateMessageId, getLastFinalAssistantMessageId, storedToMessage } from '../records/message-records'
+import { sessionLog } from '../session-platform'
+import type { NewMessage, Service, SessionServices } from '../session-services'
+import type { TranscriptFields } from './transcript-fields'
+
+const PREVIEW_LENGTH = 160
+
+type Services = Pick<SessionServices, 'clock' | 'registry' | 'persistence' | 'publisher' | 'turnState' | 'messageQueue'>
+
+/** What was said in each session. Whoever changes a message does it here, so that the change is also written. */
+export class Transcript implements Service<'transcript'> {
+  private readonly loads = new Map<string, Promise<void>>()
+
+  constructor(private readonly services: Services) {}
+
+  async ensureMessagesLoaded(session: ManagedSession): Promise<void> {
+    if (session.messagesLoaded) return
+    const running = this.loads.get(session.id)
+    if (running) return running
+    // The read itself holds the event loop, so it starts after the caller has gone on.
+    const load = Promise.resolve().then(() => this.load(session))
+    this.loads.set(session.id, load)
+    try {
+      await load
+    } finally {
+      this.loads.delete(session.id)
+    }
+  }
+
+  private load(session: ManagedSession): void {
+    const transcript: TranscriptFields = session
+    const stored = loadSession(session.workspace.rootPath, session.id)
+    if (stored) {
+      transcript.messages = stored.messages.map(storedToMessage)
+      transcript.tokenUsage = stored.tokenUsage
+      sessionLog.debug(`Lazy-loaded ${stored.messages.length} messages for session ${session.id}`)
+    }
+    transcript.messagesLoaded = true
+    updateCounts(transcript)
+    this.recoverQueue(session)
+  }
+
+  /** Messages that waited when the program ended are sent now. */
+  private recoverQueue(session: ManagedSession): void {
+    const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued)
+    if (waiting.length === 0) return
+    sessionLog.info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`)
+    for (const { id, content, attachments } of waiting) {
+      this.services.turnState.enqueue(session, { message: content, messageId: id, storedAttachments: attachments })
+    }
+    setImmediate(() => {
+      if (session.turnPhase === 'idle') this.services.messageQueue.processNextQueuedMessage(session.id)
+    })
+  }
+
+  append(session: ManagedSession, { id, timestamp, ...fields }: NewMessage): SessionMessage {
+    const transcript: TranscriptFields = session
+    const { role, isIntermediate } = fields
+    const message: SessionMessage = {
+      id: id ?? generateMessageId(),
+      ...fields,
+      timestamp: timestamp ?? this.services.clock.monotonic(),
+      lane: fields.lane ?? deriveLegacyLane({ type: role, isIntermediate }),
+    }
+    transcript.messages.push(message)
+    transcript.lastMessageAt = message.timestamp
+    transcript.messageCount = transcript.messages.length
+    const isAnswer = role === 'assistant' && !isIntermediate
+    if (isAnswer || role === 'user' || role === 'plan') transcript.lastMessageRole = role
+    if (isAnswer) transcript.lastFinalMessageId = message.id
+    if (role === 'user') transcript.preview ||= previewOf(message)
+    return message
+  }
+
+  change(session: ManagedSession, messageId: string, fields: Partial<SessionMessage>): SessionMessage | undefined {
+    // What is changed is mostly what came last.
+    const message = session.messages.findLast(({ id }) => id === messageId)
+    if (!message) return undefined
+    session.changedMessageIds.add(messageId)
+    return Object.assign(message, fields)
+  }
+
+  remove(session: ManagedSession, messageIds: readonly string[]): void {
+    const transcript: TranscriptFields = session
+    const isRemoved = ({ id }: SessionMessage) => messageIds.includes(id)
+    for (const { id } of transcript.messages.filter(isRemoved)) transcript.changedMessageIds.add(id)
+    transcript.messages = transcript.messages.filter(message => !isRemoved(message))
+    updateCounts(transcript)
+  }
+
+  setTokenUsage(session: ManagedSession, usage: TokenUsage): void {
+    const transcript: TranscriptFields = session
+    transcript.tokenUsage = usage
+  }
+
+  takeChangedIds({ changedMessageIds }: ManagedSession): string[] {
+    const ids = [...changedMessageIds]
+    changedMessageIds.clear()
+    return ids
+  }
+
+  async appendLocalMessage(
+    sessionId: string,
+    fields: Pick<SessionMessage, 'role' | 'content' | 'badges'>,
+  ): Promise<SessionMessage> {
+    const session = this.services.registry.load(sessionId)
+    if (!session) throw new Error(`Session ${sessionId} not found`)
+    await this.ensureMessagesLoaded(session)
+    const message = this.append(session, fields)
+    this.services.persistence.persistSession(session)
+    if (message.role === 'user') {
+      this.services.publisher.send(session, { type: 'user_message', message, status: 'accepted' })
+    }
+    return message
+  }
+}
+
+/** What follows from the transcript as a whole. */
+function updateCounts(transcript: TranscriptFields): void {
+  const { messages } = transcript
+  const firstUserMessage = messages.find(({ role }) => role === 'user')
+  transcript.messageCount = messages.length
+  transcript.lastFinalMessageId = getLastFinalAssistantMessageId(messages)
+  transcript.preview = firstUserMessage && previewOf(firstUserMessage)
+}
+
+const previewOf = ({ content }: SessionMessage): string => content.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH)
