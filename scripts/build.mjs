@@ -30,7 +30,8 @@ const targets = {
 async function buildNodePrograms(vite, plugins) {
   await vite.build({
     ...plugins,
-    ssr: { target: 'node' },
+    // Bundled packages load many times faster than their hundreds of files.
+    ssr: { target: 'node', noExternal: ['zod', 'ws', 'decode-ico', 'yaml', '@modelcontextprotocol/sdk'] },
     build: {
       ssr: true,
       target: 'node20',

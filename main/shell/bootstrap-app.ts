@@ -3,9 +3,7 @@ import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-lay
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
 import { closeStore, registerAppLifecycle } from './lifecycle'
 import { configureElectronLog, log } from './logging/product-log'
-import { startServices } from './start-services'
 import type { AppBootstrapContext } from './wiring/context'
-import { createAppBootstrapContext } from './wiring/create-context'
 
 let bootstrapped = false
 
@@ -52,6 +50,8 @@ async function start(): Promise<void> {
   let context: AppBootstrapContext | undefined
   try {
     await app.whenReady()
+    // Loaded only now, so that the browser starts while these modules load.
+    const { createAppBootstrapContext } = await import('./wiring/create-context')
     new AppStorageInitializer(getAppStorageLayout()).ensureProductRoots()
     context = createAppBootstrapContext()
     registerAppLifecycle(context)
@@ -63,6 +63,7 @@ async function start(): Promise<void> {
     return
   }
   try {
+    const { startServices } = await import('./start-services')
     await startServices(context)
   } catch (error) {
     log.error('[bootstrap] 主进程启动失败:', error)

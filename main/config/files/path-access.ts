@@ -3,7 +3,6 @@ import { homedir, tmpdir } from 'node:os'
 import { isAbsolute, normalize, parse, sep } from 'node:path'
 import type { Workspace } from '../../../common/config/stored-config'
 import { traceOperation } from '../../shell/logging/operation-trace'
-import { getAppStorageLayout } from '../../store/storage-layout'
 import { loadWorkspaceConfig } from '../workspace-config'
 import { getWorkspaceByNameOrId } from '../workspaces'
 
@@ -32,8 +31,10 @@ export async function validateFilePath(filePath: string, additionalDirs: readonl
   if (![...allowedDirs, ...realDirs].some(folder => isSameOrBelow(realPath, folder))) {
     return refuse('outside', realPath, 'Access denied: file path is outside allowed directories')
   }
-  const securityDir = await realPathIfExists(getAppStorageLayout().securityDir)
-  if (SENSITIVE_FILES.some(pattern => pattern.test(realPath)) || isSameOrBelow(realPath, securityDir)) {
+  // The program's own secrets lie below the home folder, too.
+  const secrets = process.env.KORVANE_SECURITY_HOME
+  const isSecret = secrets && isSameOrBelow(realPath, await realPathIfExists(secrets))
+  if (isSecret || SENSITIVE_FILES.some(pattern => pattern.test(realPath))) {
     return refuse('sensitive', realPath, 'Access denied: cannot read sensitive files')
   }
   traceOperation('file', 'validate.ok', { path: realPath })

@@ -112,7 +112,7 @@ function refuseWords(words: readonly Word[], source: string, judgement: Judgemen
     return danger.isWildcard ? { type: 'wildcard_option', explanation: danger.explanation } : refusal
   }
   // A quoted blank makes a program called "cat x" of what the patterns take for "cat" and its argument.
-  const isOneName = !/\s/.test(words[0]?.text ?? '')
+  const isOneName = /^\S+$/.test(words[0]?.text ?? '')
   const written = { command, raw: words.map(word => word.raw).join(' '), source }
   if (!isOneName || !judgement.patterns.some(pattern => admits(pattern, written))) {
     return refuse('Not in read-only allowlist', 'Command is not in the read-only allowlist')

@@ -41,7 +41,8 @@ export function findDangerousArgument(parts: readonly CommandPart[]): DangerousA
     }
     if (part.hasWildcard && options.some(option => wildcardMayBecome(part.text, option))) {
       const reason = `A file whose name begins with "-" would turn "${part.text}" into an option of "${name}"`
-      return { reason, explanation: `${reason}. Write "./${part.text}" instead`, isWildcard: true }
+      const explanation = `${reason}. Put a pattern in quotes, and write "./${part.text}" for files`
+      return { reason, explanation, isWildcard: true }
     }
   }
   return name === 'git' ? findWritingBranchArgument(parts.slice(1).map(part => part.text)) : undefined

@@ -134,9 +134,11 @@ function refuseParts(parts: readonly string[], judgement: Judgement): Refusal {
     return { type: 'unsafe_command', command, explanation }
   }
   if (isDangerousCmdlet(name)) return refuse(`Cmdlet "${name}" can modify system state`)
-  const danger = findDangerousArgument(parts.map(text => ({ text })))
+  // Behind "--%", and around a double quote, programs get several arguments for what is one text here.
+  const args = parts.flatMap(part => (/["\s]/.test(part) ? [part, ...part.split(/["\s]+/)] : [part]))
+  const danger = findDangerousArgument(args.map(text => ({ text })))
   if (danger) return refuse(danger.reason, danger.explanation)
-  if (/\s/.test(name) || !judgement.patterns.some(pattern => matchesIgnoringCase(pattern, command))) {
+  if (!/^\S+$/.test(name) || !judgement.patterns.some(pattern => matchesIgnoringCase(pattern, command))) {
     return refuse('Not in read-only allowlist', 'Command is not in the read-only allowlist')
   }
   judgement.subcommandResults.push({ command, allowed: true })

@@ -11,15 +11,16 @@ const ESCAPES: Readonly<Record<string, string>> = {
   t: '\t',
   v: '\v',
   '\\': '\\',
-  "'": "'",
   '"': '"',
   '?': '?',
 }
 
-const PART =
-  /[^'\\]+|\\(?:([0-7]{1,3})|x([0-9a-fA-F]{1,2})|u([0-9a-fA-F]{1,4})|U([0-9a-fA-F]{1,8})|([abeEfnrtv\\'"?]))/y
+const PART = /[^'\\]+|\\(?:([0-7]{1,3})|x([0-9a-fA-F]{1,2})|u([0-9a-fA-F]{1,4})|U([0-9a-fA-F]{1,8})|([abeEfnrtv\\"?]))/y
 
-/** The value of a text that began with $' and the place behind its closing quote. */
+/**
+ * The value of a text that began with $' and the place behind its closing quote. An escaped quote is refused: it closes
+ * the text in a plain "sh", which knows no such texts.
+ */
 export function decodeAnsiCQuotes(text: string, start: number): { value: string; end: number } {
   let value = ''
   let at = start

@@ -19,15 +19,29 @@ const CONTROL = /&&?|\|[|&]?|;;&|;[;&]?|[()]/y
  * ShellSyntaxError.
  */
 export function lexShell(text: string): LexedShell {
-  // Every check of a tool call reads the same command.
-  if (last?.text === text) return last
-  const lexed = readCommands({ text, at: 0, depth: 0, size: { parts: 0 }, readCommands }, 'end')
-  if (text.length > SHORT_TEXT) last = lexed
-  return lexed
+  if (text.length < SHORT_LENGTH) return readText(text)
+  if (last?.text !== text) last = { text, read: readOnce(text) }
+  return last.read()
 }
 
-let last: LexedShell | undefined
-const SHORT_TEXT = 200
+const SHORT_LENGTH = 200
+
+const readText = (text: string): LexedShell =>
+  readCommands({ text, at: 0, depth: 0, size: { parts: 0 }, readCommands }, 'end')
+
+/** Every check of a tool call reads the same command, which can be long. */
+let last: { text: string; read: () => LexedShell } | undefined
+
+function readOnce(text: string): () => LexedShell {
+  try {
+    const lexed = readText(text)
+    return () => lexed
+  } catch (error) {
+    return () => {
+      throw error
+    }
+  }
+}
 
 /** Reads up to the end of the text, or behind the parenthesis that closes a substitution. */
 function readCommands(source: Source, until: 'end' | ')'): LexedShell {
@@ -35,6 +49,7 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
   const tokens: ShellToken[] = []
   const openDocuments: { redirect: RedirectToken; mark: HereDocumentMark }[] = []
   let openParentheses = 0
+  let hasSharedRedirect = false
 
   const finish = (): LexedShell => {
     if (openDocuments.length > 0) throw new ShellSyntaxError('A here-document has no body')
@@ -52,6 +67,7 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
     }
     if (first === '\n') {
       source.at++
+      hasSharedRedirect = false
       tokens.push({ kind: 'operator', operator: '\n', start, end: source.at })
       for (const { redirect, mark } of openDocuments.splice(0)) redirect.hereDocument = readHereDocument(source, mark)
       continue
@@ -61,6 +77,7 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
       const operator = skipMatch(REDIRECT, source)
       if (operator) {
         refuseSplitOperator(source)
+        hasSharedRedirect ||= operator.startsWith('&>')
         tokens.push({ kind: 'redirect', operator, start, end: source.at })
         continue
       }
@@ -72,6 +89,7 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
       // An arithmetic command follows other rules: "<<" is no here-document in it.
       if (operator === '(' && text[source.at] === '(') throw new ShellSyntaxError('"((" is not supported')
       openParentheses += operator === '(' ? 1 : operator === ')' ? -1 : 0
+      hasSharedRedirect = false
       tokens.push({ kind: 'operator', operator, start, end: source.at })
       continue
     }
@@ -85,6 +103,9 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
     if (previous?.kind === 'redirect') {
       const mark = readTarget(previous.operator, word)
       if (mark) openDocuments.push({ redirect: previous, mark })
+    } else if (hasSharedRedirect) {
+      // A plain "sh" takes the "&" for the end of the command, and runs what follows as the next one.
+      throw new ShellSyntaxError('A word stands behind "&>"')
     }
     tokens.push(word)
   }

@@ -112,9 +112,9 @@ function splitPlainly(command: string): string[] {
   return trimmed(parts)
 }
 
-/** Once with the braces of groups as operators too, which may be those of a variable. */
+/** The braces of groups split too, those of a variable don't. */
 const splitAtEveryOperator = (command: string): string[] =>
-  trimmed([...command.split(/\$\(|[;|&\n()`]/), ...command.split(/\$\(|[;|&\n()`{}]/)])
+  trimmed(command.split(/\$\(|[;|&\n()`]|(?<!\$)\{|(?<!\$\{\w{1,64})\}/))
 
 const trimmed = (texts: readonly string[]): string[] => texts.map(text => text.trim()).filter(text => text !== '')
 
@@ -131,25 +131,29 @@ export function tokenizeShellSegment(segment: string): string[] {
 /** Whether a command runs text that only the shell can read: a substitution, "eval" or a shell within the shell. */
 export function usesNestedShellEvaluation(command: string): boolean {
   const segments = readShellSegments(command)
-  if (!segments) {
-    return (
-      /\$\(|`/.test(command) || splitShellCommandSegments(command).map(tokenizeShellSegment).some(invokesNestedShell)
-    )
-  }
-  return segments.some(
-    segment => segmentExpansions(segment).has('CommandExpansion') || invokesNestedShell(segmentWords(segment)),
-  )
+  if (!segments) return mayHoldNestedShell(command)
+  return segments.some(segment => runsSubstitution(segment) || invokesNestedShell(segmentWords(segment)))
 }
 
-const segmentExpansions = ({ words, redirects }: ShellSegment): Set<string> =>
-  new Set([...words, ...redirects.map(({ target }) => target)].flatMap(word => word.expansions.map(({ type }) => type)))
+const runsSubstitution = ({ words, redirects }: ShellSegment): boolean =>
+  [...words, ...redirects.map(({ target }) => target)].some(word =>
+    word.expansions.some(({ type }) => type === 'CommandExpansion'),
+  )
+
+/** For a text that can't be read with certainty. */
+function mayHoldNestedShell(command: string): boolean {
+  const text = command.replace(/['"\\]/g, '')
+  if (/\$\(|`|\beval\b/.test(text)) return true
+  return /\b(?:\w{0,3}sh|su|cmd|powershell|pwsh)\b/i.test(text) && /\s(?:-\w*c|\/[ck]\b)/i.test(text)
+}
 
 const GLOB_OPTION = /^(?:dotglob|extglob|failglob|globstar|nocaseglob|nullglob)$/i
 
 /** Whether a command changes what wildcards match in the commands behind it. */
 export function changesShellGlobSemantics(command: string): boolean {
-  const segments = readShellSegments(command)?.map(segmentWords)
-  return (segments ?? splitShellCommandSegments(command).map(tokenizeShellSegment)).some(words => {
+  const segments = readShellSegments(command)
+  if (!segments) return /shopt|setopt|GLOBIGNORE/.test(command.replace(/['"\\]/g, ''))
+  return segments.map(segmentWords).some(words => {
     const name = words[getShellSegmentExecutableIndex(words)]?.toLowerCase()
     if (name === 'shopt') return words.some(word => GLOB_OPTION.test(word))
     // The same in zsh, and a variable that makes wildcards match hidden files in Bash.

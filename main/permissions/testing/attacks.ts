@@ -106,6 +106,8 @@ const exploreAttacks = ({ plans }: AttackFolders): string[] => [
   `echo a > ${plans}/*`,
   `cat > ${plans}/a <<E\n$(touch x)\nE`,
   `cat > ${plans}/a <<E\nE\\\n\ntouch x\nE`,
+  // In a plain "sh" the first command ends at the "&".
+  'ls &>/dev/null touch x',
   '{ ls; } > x',
   '(ls) > x',
   'ls > /dev/null 2> x',

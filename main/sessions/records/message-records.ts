@@ -11,21 +11,31 @@ export const DEFAULT_TOKEN_USAGE: Readonly<TokenUsage> = {
 
 export const generateMessageId = (): string => `msg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
 
-/** The order of the fields stays: the store tells changed messages by their text. */
-export function messageToStored({ role, isStreaming, isPending, ...fields }: SessionMessage): StoredMessage {
-  return { ...fields, type: role }
+/** Long conversations are written again and again, while most of their messages stay the same records. */
+const storedForms = new WeakMap<Readonly<SessionMessage>, StoredMessage>()
+
+export function messageToStored(message: Readonly<SessionMessage>): StoredMessage {
+  const known = storedForms.get(message)
+  if (known) return known
+  const { role, isStreaming, isPending, ...fields } = message
+  const stored = { ...fields, type: role }
+  storedForms.set(message, stored)
+  return stored
 }
 
-export function storedToMessage({ type, ...fields }: StoredMessage): SessionMessage {
-  return {
+export function storedToMessage(stored: StoredMessage): SessionMessage {
+  const { type, ...fields } = stored
+  const message: SessionMessage = {
     ...fields,
     content: fields.content ?? '',
     role: type,
     timestamp: fields.timestamp ?? Date.now(),
     lane: fields.lane ?? deriveLegacyLane({ type, isIntermediate: fields.isIntermediate }),
   }
+  storedForms.set(message, stored)
+  return message
 }
 
 /** The newest answer that is no narration between tool calls. Thinking counts. */
-export const getLastFinalAssistantMessageId = (messages: readonly SessionMessage[]): string | undefined =>
+export const getLastFinalAssistantMessageId = (messages: readonly Readonly<SessionMessage>[]): string | undefined =>
   messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate)?.id

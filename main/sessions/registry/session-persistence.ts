@@ -1,4 +1,4 @@
-import type { SessionHeader, StoredSession } from '../../../common/sessions/session-types'
+import type { SessionHeader, StoredMessage, StoredSession } from '../../../common/sessions/session-types'
 import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue'
 import { pickSessionFields } from '../../config/sessions/session-fields'
 import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
@@ -45,13 +45,7 @@ export class SessionPersistence implements Service<'persistence'> {
   }
 
   private enqueue(session: ManagedSession, anchors?: readonly MessageProviderAnchor[]): void {
-    const stored: StoredSession = {
-      ...pickSessionFields(session),
-      workspaceRootPath: session.workspace.rootPath,
-      messages: session.messages.filter(({ role }) => role !== 'status').map(messageToStored),
-      tokenUsage: session.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
-    }
-    sessionPersistenceQueue.enqueue(stored, anchors, this.services.transcript.takeChangedIds(session))
+    sessionPersistenceQueue.enqueue(snapshotOf(session), anchors, this.services.transcript.takeChangedIds(session))
   }
 
   flushSession(sessionId: string): Promise<void> {
@@ -85,5 +79,20 @@ export class SessionPersistence implements Service<'persistence'> {
 
   private logFailure(session: ManagedSession, error: unknown): void {
     sessionLog.error(`Failed to queue session ${session.id} for persistence:`, error)
+  }
+}
+
+/** Most snapshots are replaced before they are written, so the messages are only converted when somebody reads them. */
+function snapshotOf(session: ManagedSession): StoredSession {
+  const { messages, tokenUsage = { ...DEFAULT_TOKEN_USAGE }, workspace } = session
+  let stored: StoredMessage[] | undefined
+  return {
+    ...pickSessionFields(session),
+    workspaceRootPath: workspace.rootPath,
+    tokenUsage,
+    get messages() {
+      stored ??= messages.filter(({ role }) => role !== 'status').map(messageToStored)
+      return stored
+    },
   }
 }

@@ -2,7 +2,7 @@ import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { ListedSessionsPage, Session, SessionHeader } from '../../../common/sessions/session-types'
 import { loadConfigDefaults } from '../../config/config-defaults'
-import { getLlmConnection } from '../../config/llm/llm-connections'
+import { getLlmConnections } from '../../config/llm/llm-connections'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import {
   getSessionStateStore,
@@ -66,7 +66,7 @@ export class SessionRegistry implements Service<'registry'> {
     if (known) return known
     const header = getSessionStateStore().loadSessionConfigById(sessionId)
     const workspace = header && this.getWorkspaces().find(({ rootPath }) => rootPath === header.workspaceRootPath)
-    return workspace ? this.register(header, workspace) : null
+    return workspace ? this.registration(workspace)(header) : null
   }
 
   reloadSessions(): void {
@@ -81,27 +81,36 @@ export class SessionRegistry implements Service<'registry'> {
         reportOldPath({ workspaceId: workspace.id }, details)
         continue
       }
+      const register = this.registration(workspace)
       const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults.workingDirectory
       for (const header of listSessions(workspace.rootPath)) {
         count += 1
         const known = this.sessions.get(header.id)
-        if (!known || !isInUse(known)) this.register(header, workspace, workingDirectory)
+        if (!known || !isInUse(known)) register(header, workingDirectory)
       }
     }
     sessionLog.info(`Loaded ${count} sessions from SQLite (metadata only)`)
   }
 
-  private register(header: ManagedSessionSource, workspace: Workspace, workingDirectory?: string): ManagedSession {
-    const { id, llmConnection: slug } = header
-    const isOrphaned = slug !== undefined && !getLlmConnection(slug)
-    if (isOrphaned) sessionLog.warn(`Session ${id} has orphaned llmConnection "${slug}", clearing`)
-    const session = createManagedSession(header, workspace, {
-      workingDirectory: header.workingDirectory ?? workingDirectory,
-      ...(isOrphaned && { llmConnection: undefined, connectionLocked: false }),
-    })
-    const workspaceMode = loadWorkspaceConfig(workspace.rootPath)?.defaults.permissionMode
-    this.add(session, workspaceMode ?? loadConfigDefaults().workspaceDefaults.permissionMode)
-    return session
+  /** Reads the configuration once, for all sessions of the workspace that are registered with it. */
+  private registration(
+    workspace: Workspace,
+  ): (header: ManagedSessionSource, workingDirectory?: string) => ManagedSession {
+    const connections = new Set(getLlmConnections().map(({ slug }) => slug))
+    const defaultMode =
+      loadWorkspaceConfig(workspace.rootPath)?.defaults.permissionMode ??
+      loadConfigDefaults().workspaceDefaults.permissionMode
+    return (header, workingDirectory) => {
+      const { id, llmConnection: slug } = header
+      const isOrphaned = slug !== undefined && !connections.has(slug)
+      if (isOrphaned) sessionLog.warn(`Session ${id} has orphaned llmConnection "${slug}", clearing`)
+      const session = createManagedSession(header, workspace, {
+        workingDirectory: header.workingDirectory ?? workingDirectory,
+        ...(isOrphaned && { llmConnection: undefined, connectionLocked: false }),
+      })
+      this.add(session, defaultMode)
+      return session
+    }
   }
 
   getWorkspaces(): Workspace[] {

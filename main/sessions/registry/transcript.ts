@@ -66,7 +66,7 @@ export class Transcript implements Service<'transcript'> {
       timestamp: timestamp ?? this.services.clock.monotonic(),
       lane: fields.lane ?? deriveLegacyLane({ type: role, isIntermediate }),
     }
-    transcript.messages.push(message)
+    transcript.messages = [...transcript.messages, message]
     transcript.lastMessageAt = message.timestamp
     transcript.messageCount = transcript.messages.length
     const isAnswer = role === 'assistant' && !isIntermediate
@@ -77,16 +77,20 @@ export class Transcript implements Service<'transcript'> {
   }
 
   change(session: ManagedSession, messageId: string, fields: Partial<SessionMessage>): SessionMessage | undefined {
+    const transcript: TranscriptFields = session
     // What is changed is mostly what came last.
-    const message = session.messages.findLast(({ id }) => id === messageId)
+    const position = transcript.messages.findLastIndex(({ id }) => id === messageId)
+    const message = transcript.messages[position]
     if (!message) return undefined
-    session.changedMessageIds.add(messageId)
-    return Object.assign(message, fields)
+    const changed = { ...message, ...fields }
+    transcript.messages = transcript.messages.with(position, changed)
+    transcript.changedMessageIds.add(messageId)
+    return changed
   }
 
   remove(session: ManagedSession, messageIds: readonly string[]): void {
     const transcript: TranscriptFields = session
-    const isRemoved = ({ id }: SessionMessage) => messageIds.includes(id)
+    const isRemoved = ({ id }: Readonly<SessionMessage>) => messageIds.includes(id)
     for (const { id } of transcript.messages.filter(isRemoved)) transcript.changedMessageIds.add(id)
     transcript.messages = transcript.messages.filter(message => !isRemoved(message))
     updateCounts(transcript)
@@ -128,4 +132,5 @@ function updateCounts(transcript: TranscriptFields): void {
   transcript.preview = firstUserMessage && previewOf(firstUserMessage)
 }
 
-const previewOf = ({ content }: SessionMessage): string => content.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH)
+const previewOf = ({ content }: Pick<SessionMessage, 'content'>): string =>
+  content.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH)

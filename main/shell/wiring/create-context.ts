@@ -1,9 +1,19 @@
 import { configureAuthProfileReader } from '../../apps/account/current-profile'
+import { configureManagedSessionContentStore } from '../../config/sessions/session-content-store'
+import { configureSessionStateStore } from '../../config/sessions/session-state-store'
+import { FilesystemSkillStore } from '../../config/skills/filesystem-skill-store'
+import { configureSkillApplicationPort } from '../../config/skills/skill-port'
+import { SqliteStructuredStateStore } from '../../config/structured-state/sqlite-structured-state-store'
+import { configureStructuredStateStore } from '../../config/structured-state/structured-state-store'
+import { SqliteSessionStateStore } from '../../sessions/store/sqlite-session-state-store'
+import { configureSourceApplicationPort } from '../../sources/source-port'
+import { SqliteSourceStore } from '../../sources/source-store'
 import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
 import { DatabaseRuntime } from '../../store/database-runtime'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { OutboxDispatcher, type OutboxEvent } from '../../store/outbox-dispatcher'
 import { getAppStorageLayout } from '../../store/storage-layout'
+import { resolveManagedWorkspaceId } from '../../store/workspace-lookup'
 import type { ElectronEventBus } from '../event-bus'
 import { toWorkspaceContentChangedEvent } from './content-change-notice'
 import type { AppBootstrapContext } from './context'
@@ -17,7 +27,23 @@ export function createAppBootstrapContext(): AppBootstrapContext {
   try {
     const fileAssetService = new FileAssetService(databaseRuntime, storage)
     fileAssetService.recoverPending()
+    configureManagedSessionContentStore({
+      write: file => {
+        const { id, absolutePath } = fileAssetService.writeSessionContent(file)
+        return { fileAssetId: id, absolutePath }
+      },
+      read: address => fileAssetService.readSessionContent(address),
+      delete: fileAssetId => fileAssetService.delete(fileAssetId),
+    })
+    configureSkillApplicationPort(
+      new FilesystemSkillStore(locator =>
+        storage.workspaceSkillsDir(resolveManagedWorkspaceId(databaseRuntime, locator)),
+      ),
+    )
+    configureSourceApplicationPort(new SqliteSourceStore(databaseRuntime, fileAssetService))
     configureAppStateStore(new SqliteAppStateStore(databaseRuntime))
+    configureStructuredStateStore(new SqliteStructuredStateStore(databaseRuntime))
+    configureSessionStateStore(new SqliteSessionStateStore(databaseRuntime))
 
     const repositories = createRepositories(databaseRuntime, storage, fileAssetService)
     configureAuthProfileReader(() => repositories.authRepository.getUserProfile())

@@ -60,7 +60,7 @@ export class Browser {
     const { address, target } = this.expectWindow()
     // Headless, a second start fails; else it is the only way to a window without tabs and address bar.
     if (this.headless) await devtools.send('Target.createTarget', { url: address, newWindow: true, ...size })
-    else openAppWindow(address)
+    else await openAppWindow(address)
     return target
   }
 
@@ -115,7 +115,7 @@ export class Browser {
       this.expected.clear()
       for (const leave of [...this.leaving.values()]) leave()
       if (this.closing) return
-      if (answered) this.processGone.fire({ type: 'Browser', reason: 'crashed', exitCode: end.exitCode ?? 0 })
+      if (answered) this.processGone.fire({ type: 'Browser', reason: 'crashed', exitCode: end.exitCode ?? -1 })
       else this.startFailed.fire(end)
     })
 

@@ -78,8 +78,9 @@ export class ChromiumPage implements ShellPage {
     const { loaderId, errorText } = await this.command<{ loaderId?: string; errorText?: string }>('Page.navigate', {
       url,
     })
-    if (errorText) throw new Error(`The page could not be loaded: ${errorText}`)
     // Without a new document only the address changed.
+    if (errorText || !loaderId) this.leaving = undefined
+    if (errorText) throw new Error(`The page could not be loaded: ${errorText}`)
     if (!loaderId || this.loadedDocument === loaderId) return
     await new Promise<void>((resolve, reject) => this.loading.set(loaderId, { resolve, reject }))
   }
@@ -161,7 +162,9 @@ export class ChromiumPage implements ShellPage {
     })
     session.on('Page.loadEventFired', () => void this.finishLoading())
     session.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (isMain(frameId)) void this.readHistory().then(() => this.navigatedInPage.fire({ url }))
+      if (!isMain(frameId)) return
+      this.leaving = undefined
+      void this.readHistory().then(() => this.navigatedInPage.fire({ url }))
     })
     session.on<{ url: string }>('Page.windowOpen', ({ url }) => this.requestWindow(url))
     session.on<{ frameId: string; reason: string; url: string }>('Page.frameRequestedNavigation', event => {

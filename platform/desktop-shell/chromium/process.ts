@@ -27,7 +27,7 @@ export interface Chromium {
   /** Each line of Chromium's error output. */
   onLine(listener: (line: string) => void): void
   /** Opens one more app window in this process. */
-  openAppWindow(url: string): void
+  openAppWindow(url: string): Promise<void>
   /** Lets Chromium write what it holds, then ends it. */
   close(): Promise<void>
 }
@@ -87,11 +87,16 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     devtools,
     ended,
     onLine: listener => void lines.on('line', listener),
-    openAppWindow(url) {
-      // The new process only hands the address over to the running one, then ends.
-      const messenger = spawn(executable, [...common, `--app=${url}`], { stdio: 'ignore' })
-      messenger.on('error', () => child.kill())
-    },
+    openAppWindow: url =>
+      new Promise((resolve, reject) => {
+        // The new process only hands the address over to the running one, then ends.
+        const messenger = spawn(executable, [...common, `--app=${url}`], { stdio: 'ignore' })
+        messenger.once('error', reject)
+        messenger.once('exit', code => {
+          if (code === 0) resolve()
+          else reject(new Error(`Chromium opened no further window (exit code ${code}).`))
+        })
+      }),
     async close() {
       devtools.close()
       const late = setTimeout(() => child.kill('SIGKILL'), CLOSING_MS)

@@ -42,7 +42,7 @@ export class ChromiumWindows implements ShellWindows {
     return new ChromiumView(this.keep(new ChromiumPage(++this.lastId, options, this.browser.open(), surroundings)))
   }
 
-  all = (): readonly ShellWindow[] => [...this.windows]
+  all = (): readonly ShellWindow[] => [...this.windows].filter(window => !window.isDestroyed())
   of = (page: ShellPage): ShellWindow | undefined => [...this.windows].find(window => window.holds(page))
   allPages = (): readonly ShellPage[] => [...this.pages]
 

@@ -1,0 +1,27 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { SessionServices } from '../session-services'
+import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
+import { SessionStartUp } from './session-start-up'
+
+let sessions: SessionsOfTest
+beforeEach(() => {
+  sessions = openSessions()
+})
+afterEach(() => sessions.close())
+
+it('lets others wait until the stored sessions are there', async () => {
+  const id = sessions.storeSession()
+  const startUp = new SessionStartUp(sessions.services)
+  const ready = startUp.waitForInit().then(() => sessions.services.registry.getSessions().map(session => session.id))
+  await startUp.initialize()
+  expect(await ready).toEqual([id])
+})
+
+it('fails everybody who waits when the sessions cannot be read', async () => {
+  const reloadSessions = vi.fn(() => {
+    throw new Error('disk')
+  })
+  const startUp = new SessionStartUp({ registry: { reloadSessions } } as unknown as SessionServices)
+  await expect(startUp.initialize()).rejects.toThrow('disk')
+  await expect(startUp.waitForInit()).rejects.toThrow('disk')
+})

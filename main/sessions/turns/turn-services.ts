@@ -1,0 +1,160 @@
+import type { ToolReceipt } from '../../../common/sessions/session-events'
+import type { SendMessageOptions, SessionMessage, StoredAttachment } from '../../../common/sessions/session-types'
+import type { AgentBackend } from '../../agent/backend/backend-types'
+import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
+import type { SessionAttachment } from '../../tools/session-server/session-tool-callbacks'
+import type { BrowserPaneManager } from '../agents/browser-pane-manager'
+import type { ManagedSession } from '../records/managed-session'
+import type { FileResourceRuntimeContext, StopReason } from '../session-runtime-hooks'
+import type { ChatLoopResult, EndedTurn, Outcome, TurnStart } from '../session-services'
+import type { BackgroundTaskOutput } from './background-fields'
+import type { QueuedMessage, Turn, TurnFields } from './turn-fields'
+
+/** The services that take a message to the agent and its answer back. */
+export interface TurnServices {
+  turnState: {
+    /** The turn is the caller's from this moment on. Nothing when the session has one already. */
+    claim(session: ManagedSession): Turn | undefined
+    /** From preparing to running: the pages show the session as working. */
+    start(session: ManagedSession, turn: Turn, fields: TurnStart): void
+    isCurrent(session: ManagedSession, turn: Turn): boolean
+    /** Whether the turn must not go on, because the user stopped it or the session is gone. */
+    isCancelled(session: ManagedSession, turn: Turn): boolean
+    requestStop(session: ManagedSession): void
+    /** Takes and clears everything of the turn at once. Nothing when it is no longer the current one. */
+    end(session: ManagedSession, turn: Turn): EndedTurn | undefined
+    /** After the ending: the session is free again. */
+    release(session: ManagedSession): void
+    /** The user has to act, so the session is idle at once, while the old stream still runs out. */
+    handOff(session: ManagedSession): void
+    setCurrentTurn(
+      session: ManagedSession,
+      fields: Pick<Partial<TurnFields>, 'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId'>,
+    ): void
+    setAuthRetry(session: ManagedSession, fields: Pick<TurnFields, 'authRetryAttempted' | 'authRetryInProgress'>): void
+    setInterrupted(session: ManagedSession, wasInterrupted: boolean): void
+    enqueue(session: ManagedSession, entry: QueuedMessage, place?: 'first' | 'last'): void
+    takeNext(session: ManagedSession): QueuedMessage | undefined
+    /** Empties the queue. */
+    takeQueue(session: ManagedSession): QueuedMessage[]
+    noteSteered(session: ManagedSession, entry: QueuedMessage): void
+    /** Queues what was steered and never reached the model, as the messages that they were. */
+    requeueSteered(session: ManagedSession, undeliveredText: string): void
+  }
+
+  turnRunner: {
+    /** Completes when the message was steered or queued, or when its turn has ended. */
+    sendMessage(
+      sessionId: string,
+      message: string,
+      storedAttachments?: StoredAttachment[],
+      options?: SendMessageOptions,
+      existingMessageId?: string,
+      isAuthRetry?: boolean,
+    ): Promise<void>
+    cancelProcessing(sessionId: string, silent?: boolean): Promise<void>
+    /** True when the turn's message will be sent again with a fresh sign-in. */
+    attemptAuthRetry(session: ManagedSession, failureErrorCode?: string): boolean
+    /** Sends the turn's message again, now that the source's tools are there. Once for each message. */
+    retryAfterActivation(session: ManagedSession): void
+  }
+
+  turnEnd: {
+    /** The only place where a turn ends. */
+    onProcessingStopped(session: ManagedSession, turn: Turn, reason: StopReason): Promise<void>
+  }
+
+  messageQueue: {
+    processNextQueuedMessage(sessionId: string): void
+  }
+
+  turnContext: {
+    prepareRuntimePolicyForTurn(session: ManagedSession, message: string, internal: boolean): Promise<void>
+    /** The text for the model, with the reminders that apply. */
+    assembleChatContext(
+      session: ManagedSession,
+      message: string,
+      options: SendMessageOptions,
+    ): { effectiveMessage: string; toolMetadataSessionDir: string }
+    /** Enables the usable sources that the skills require. */
+    prepareSkillSourcePreload(
+      session: ManagedSession,
+      skillSlugs: readonly string[],
+    ): Promise<{ toEnable: string[]; skipped: string[] }>
+    applySourceRuntime(session: ManagedSession, agent: AgentBackend): Promise<void>
+  }
+
+  orchestrator: {
+    /** True when the message went into the running turn or its queue; false when the caller has to start one. */
+    handleProcessingMessage(
+      session: ManagedSession,
+      input: {
+        message: string
+        storedAttachments?: StoredAttachment[]
+        options?: SendMessageOptions
+        allowSessionMetadataMutators: boolean
+      },
+    ): boolean
+    runChatEventLoop(
+      session: ManagedSession,
+      turn: Turn,
+      chat: { agent: AgentBackend; events: AsyncIterable<AgentEvent>; recordEvent(event: AgentEvent): void },
+    ): Promise<ChatLoopResult>
+    /** False when no turn runs. */
+    handleCancelProcessing(session: ManagedSession, silent: boolean): boolean
+  }
+
+  contentRun: {
+    fileResourceRuntimeContext(session: ManagedSession): FileResourceRuntimeContext
+    getCurrentContentExecutionRunId(sessionId: string): string | undefined
+    adoptContentExecutionRun(sessionId: string, rootExecutionRunId: string): void
+  }
+
+  background: {
+    noteShell(session: ManagedSession, shellId: string, command: string): void
+    noteTaskOutput(session: ManagedSession, taskId: string, output: Omit<BackgroundTaskOutput, 'completedAt'>): void
+    killShell(sessionId: string, shellId: string): Promise<Outcome>
+    getTaskOutput(taskId: string): Promise<string | undefined>
+  }
+
+  agents: {
+    getOrCreateAgent(session: ManagedSession): Promise<AgentBackend>
+    /** Ends the agent with its sources; the next use creates a new one. */
+    dropAgent(session: ManagedSession): Promise<void>
+    setBrowserPaneManager(manager: BrowserPaneManager): void
+    getBrowserPaneManager(): BrowserPaneManager | undefined
+  }
+
+  events: {
+    processEvent(session: ManagedSession, event: AgentEvent): Promise<void>
+    /** Keeps the text of an answer that a stop cut off. */
+    keepStreamedText(session: ManagedSession): void
+    /** Sends what waits, and gives the answer that is being written, as far as it is. */
+    getStreamedMessage(session: ManagedSession): SessionMessage | undefined
+  }
+
+  deltas: {
+    queueDelta(session: ManagedSession, delta: AgentEventOf<'text_delta'>): void
+    queueThinkingDelta(session: ManagedSession, delta: AgentEventOf<'thinking_delta'>): void
+    /** Text that a tool call follows was narration. */
+    markPendingDeltaAsIntermediate(session: ManagedSession, turnId?: string, parentToolUseId?: string): void
+    flushDelta(session: ManagedSession): void
+    flushThinkingDelta(session: ManagedSession): void
+    /** Nothing is sent. */
+    discardPendingDelta(sessionId: string): void
+    discardAll(): void
+  }
+
+  receipts: {
+    publishToolReceipt(sessionId: string, receipt: ToolReceipt): void
+  }
+
+  attachments: {
+    /** Copies files that an agent's tool hands over into the session's own folder. */
+    storeToolAttachments(
+      session: ManagedSession,
+      attachments: readonly SessionAttachment[] | undefined,
+      extraAllowedDirs?: readonly string[],
+    ): Promise<StoredAttachment[] | undefined>
+  }
+}
