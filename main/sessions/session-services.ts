@@ -3,7 +3,7 @@ import type { AgentEventOf } from '../agent/events/agent-event'
 import type { ExtraServices } from './extras/extra-services'
 import type { RegistryServices } from './registry/registry-services'
 import type { SettingServices } from './settings/setting-services'
-import type { TurnFields } from './turns/turn-fields'
+import type { QueuedMessage, TurnFields } from './turns/turn-fields'
 import type { TurnServices } from './turns/turn-services'
 
 /** A field given as `undefined` is removed; one that is not given stays. */
@@ -18,25 +18,18 @@ export type Outcome<Result = unknown> = ({ success: true } & Result) | { success
 export type ChatLoopResult =
   | {
       kind: 'complete'
-      disposition: 'auth_retry_pending' | 'already_stopped' | 'complete'
+      disposition: 'auth_retry_pending' | 'already_stopped' | 'interrupted' | 'complete'
       event: AgentEventOf<'complete'>
     }
   | { kind: 'loop_exit'; disposition: 'already_stopped' | 'interrupted' | 'unexpected' }
 
 /** What a turn starts with. */
-export type TurnStart = Pick<
-  TurnFields,
-  | 'currentClientTurnId'
-  | 'turnStartFinalMessageId'
-  | 'lastSentMessage'
-  | 'lastSentStoredAttachments'
-  | 'lastSentOptions'
-> & { isAuthRetry?: boolean }
+export type TurnStart = Pick<TurnFields, 'currentClientTurnId' | 'turnStartFinalMessageId'> & { lastSent: QueuedMessage }
 
 /** What was known of a turn that has just ended. */
 export type EndedTurn = Pick<
   TurnFields,
-  'currentClientTurnId' | 'turnStartFinalMessageId' | 'currentContentExecutionRunId' | 'stopRequested'
+  'currentClientTurnId' | 'turnStartFinalMessageId' | 'currentContentExecutionRunId'
 >
 
 /** A conversation on its way to another workspace: its summary in place of its messages. */

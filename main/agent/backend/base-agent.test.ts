@@ -82,6 +82,21 @@ it("keeps its own copy of the session's record and names the folder for the agen
   expect(createAgent({ isHeadless: true }).config.envOverrides).toEqual({})
 })
 
+it('tells the model where it works, without paths when the turn hides them', () => {
+  const agent = createAgent()
+  agent.updateWorkingDirectory('/new')
+  const parts = agent.promptBuilder.buildContextParts({ permissionsContext: 'rules' }, 'sources')
+  expect(parts).toEqual([
+    expect.stringContaining('DATE AND TIME'),
+    expect.stringMatching(/sessionId: s1\n.*runFolderPath: .*\/work\/w1\/s1\/conversation\n/s),
+    'rules',
+    'sources',
+    expect.stringContaining('local-mcp: enabled'),
+    expect.stringContaining('<working_directory>/new</working_directory>'),
+  ])
+  expect(agent.promptBuilder.buildContextParts({ exposeRuntimePaths: false })[1]).not.toContain('FolderPath')
+})
+
 it('reports each real change of the permission mode', () => {
   const agent = createAgent({ session: { id: 's2', permissionMode: 'ask' } })
   const onPermissionModeChange = vi.fn()

@@ -11,6 +11,7 @@ import { getCatastrophicCommandViolation } from '../fence/catastrophic-guard'
 import { shouldPromptForDefaultFileScopeWrite } from '../fence/default-scope-prompt'
 import type { FenceContext } from '../fence/fence-types'
 import { getWorkspaceFileToolFenceViolation } from '../fence/file-tool-fence'
+import { withRealPathsRemembered } from '../fence/paths'
 import { host } from '../host'
 import { shouldAllowToolInMode } from '../modes/explore-rules'
 import { getPermissionModeDiagnostics } from '../modes/mode-manager'
@@ -43,7 +44,8 @@ interface Call {
  */
 export function runPreToolUseChecks(context: PreToolUseContext): PreToolUseCheckResult {
   const call = readCall(context)
-  return checkAdmission(call) ?? checkInput(call)
+  // Several checks follow the same links, and nothing changes on the disk meanwhile.
+  return withRealPathsRemembered(() => checkAdmission(call) ?? checkInput(call))
 }
 
 function readCall(context: PreToolUseContext): Call {

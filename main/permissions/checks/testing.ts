@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
@@ -36,7 +36,7 @@ export function openCheckedSession() {
   Object.assign(process.env, environment)
   host.homeDir = () => home
   const { database } = installStructuredStateStore(workspace)
-  installDesktopShell(createInMemoryShell({ userData, appPath: resolve(import.meta.dirname, '../../..') }))
+  installDesktopShell(createInMemoryShell({ userData, appPath: process.cwd() }))
   permissionsConfigCache.clear()
 
   const sessionId = 's1'

@@ -81,6 +81,8 @@ describe('validateBashCommand', () => {
     expect(validate('npm run build "a b"', approved).allowed).toBe(true)
     expect(validate('npm run build a b', approved).allowed).toBe(false)
     expect(validate('ls && npm run build "a b" 2>&1', approved).allowed).toBe(true)
+    expect(validate('git branch -d a', '^git branch -d a$').allowed).toBe(true)
+    expect(validate('git branch -D a', '^git branch -d a$').allowed).toBe(false)
   })
 
   it('judges the longest commands without keeping the application waiting', () => {

@@ -15,7 +15,12 @@ export function validateBashCommand(
   writeScope?: WriteScope,
 ): CommandValidationResult {
   const subcommandResults: SubcommandResult[] = []
-  const reason = findRefusal(command, { patterns, writeScope, subcommandResults })
+  const reason = findRefusal(command, {
+    patterns: patterns.filter(pattern => !isApproval(pattern)),
+    approvals: patterns.filter(isApproval),
+    writeScope,
+    subcommandResults,
+  })
   return {
     allowed: reason === undefined,
     ...(reason && { reason }),
@@ -25,6 +30,8 @@ export function validateBashCommand(
 
 interface Judgement {
   patterns: readonly ReadOnlyBashPattern[]
+  /** Patterns that admit a single command. */
+  approvals: readonly ReadOnlyBashPattern[]
   writeScope: WriteScope | undefined
   subcommandResults: SubcommandResult[]
 }
@@ -106,34 +113,22 @@ function refuseWords(words: readonly Word[], source: string, judgement: Judgemen
     judgement.subcommandResults.push({ command, allowed: false, reason })
     return { type: 'unsafe_command', command, explanation }
   }
-  const danger = findDangerousArgument(words)
-  if (danger) {
-    const refusal = refuse(danger.reason, danger.explanation)
-    return danger.isWildcard ? { type: 'wildcard_option', explanation: danger.explanation } : refusal
-  }
-  // A quoted blank makes a program called "cat x" of what the patterns take for "cat" and its argument.
-  const isOneName = /^\S+$/.test(words[0]?.text ?? '')
-  const written = { command, raw: words.map(word => word.raw).join(' '), source }
-  if (!isOneName || !judgement.patterns.some(pattern => admits(pattern, written))) {
-    return refuse('Not in read-only allowlist', 'Command is not in the read-only allowlist')
+  const written = words.map(word => word.raw).join(' ')
+  if (!judgement.approvals.some(({ regex }) => regex.test(written) || regex.test(source))) {
+    const danger = findDangerousArgument(words)
+    if (danger) {
+      const refusal = refuse(danger.reason, danger.explanation)
+      return danger.isWildcard ? { type: 'wildcard_option', explanation: danger.explanation } : refusal
+    }
+    // A quoted blank makes a program called "cat x" of what the patterns take for "cat" and its argument.
+    const isOneName = /^\S+$/.test(words[0]?.text ?? '')
+    if (!isOneName || !judgement.patterns.some(({ regex }) => regex.test(command))) {
+      return refuse('Not in read-only allowlist', 'Command is not in the read-only allowlist')
+    }
   }
   judgement.subcommandResults.push({ command, allowed: true })
   return undefined
 }
 
 /** A pattern without wildcards is a command that the user approved. It admits what is written the same, quotes and all. */
-function admits({ regex, source: pattern }: ReadOnlyBashPattern, written: WrittenCommand): boolean {
-  if (!LITERAL_PATTERN.test(pattern)) return regex.test(written.command)
-  return regex.test(written.source) || regex.test(written.raw)
-}
-
-interface WrittenCommand {
-  /** The words as the command gets them. */
-  command: string
-  /** The words with their quotes. */
-  raw: string
-  /** With its redirects and blanks too. */
-  source: string
-}
-
-const LITERAL_PATTERN = /^\^(?:[^\\.*+?^${}()|[\]]|\\\W)*\$$/
+const isApproval = ({ source }: ReadOnlyBashPattern): boolean => /^\^(?:[^\\.*+?^${}()|[\]]|\\\W)*\$$/.test(source)

@@ -144,7 +144,7 @@ const runsSubstitution = ({ words, redirects }: ShellSegment): boolean =>
 function mayHoldNestedShell(command: string): boolean {
   const text = command.replace(/['"\\]/g, '')
   if (/\$\(|`|\beval\b/.test(text)) return true
-  return /\b(?:\w{0,3}sh|su|cmd|powershell|pwsh)\b/i.test(text) && /\s(?:-\w*c|\/[ck]\b)/i.test(text)
+  return /\b(?:(?:a|ba|c|da|fi|k|tc|z)?sh|su|cmd|powershell|pwsh)\b/i.test(text) && /\s(?:-\w*c|\/[ck]\b)/i.test(text)
 }
 
 const GLOB_OPTION = /^(?:dotglob|extglob|failglob|globstar|nocaseglob|nullglob)$/i

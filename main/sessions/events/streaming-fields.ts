@@ -1,6 +1,8 @@
-/** Written by `EventProcessor` alone. */
+/** Written by `EventProcessor` and its functions alone. */
 export interface StreamingFields {
   /** The text block that is being streamed, so far. */
   streamingText: string
   streamingTurnId?: string
+  /** The message that holds what a stop left of an answer. The whole answer takes its place if it still comes. */
+  keptMessageId?: string
 }

@@ -8,8 +8,16 @@ export interface QueuedMessage {
   /** The user message in the transcript; internal messages have none. */
   messageId?: string
   optimisticMessageId?: string
+  /** Goes out again with a fresh sign-in, after a failure with this code. */
+  authRetry?: { errorCode?: string }
+  /** Goes out again because a source was switched on for it. */
+  activationRetry?: true
 }
 
+/**
+ * From "idle" over "preparing" (until the agent has the message), "running" and "ending" back to "idle", or from
+ * "ending" straight to "preparing" with the next message.
+ */
 export type TurnPhase = 'idle' | 'preparing' | 'running' | 'ending'
 
 /** Names one turn. Whoever ends a turn gives it, so that a late ending can't hit the next one. */
@@ -25,7 +33,10 @@ export interface TurnFields {
   isProcessing: boolean
   /** Counts the turns. */
   processingGeneration: number
+  /** The user doesn't want this turn any more. */
   stopRequested?: boolean
+  /** The agent was told to drop this turn's answer, by the user's stop or for a new message. */
+  isCutOff?: boolean
   /** The next turn tells the model that its last answer was cut off. */
   wasInterrupted?: boolean
   messageQueue: QueuedMessage[]
@@ -37,9 +48,7 @@ export interface TurnFields {
   currentAllowSessionMetadataMutators?: boolean
   currentContentExecutionRunId?: string
   /** What the last started turn sent. */
-  lastSentMessage?: string
-  lastSentStoredAttachments?: StoredAttachment[]
-  lastSentOptions?: SendMessageOptions
-  authRetryAttempted?: boolean
+  lastSent?: QueuedMessage
+  /** The rest of the stream belongs to a failed sign-in. */
   authRetryInProgress?: boolean
 }

@@ -2,6 +2,7 @@ import type { ToolReceipt } from '../../../common/sessions/session-events'
 import type { SendMessageOptions, SessionMessage, StoredAttachment } from '../../../common/sessions/session-types'
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
+import type { PerfSpan } from '../../shell/perf'
 import type { SessionAttachment } from '../../tools/session-server/session-tool-callbacks'
 import type { BrowserPaneManager } from '../agents/browser-pane-manager'
 import type { ManagedSession } from '../records/managed-session'
@@ -15,12 +16,20 @@ export interface TurnServices {
   turnState: {
     /** The turn is the caller's from this moment on. Nothing when the session has one already. */
     claim(session: ManagedSession): Turn | undefined
-    /** From preparing to running: the pages show the session as working. */
-    start(session: ManagedSession, turn: Turn, fields: TurnStart): void
+    /** From one turn's ending straight to the next turn, so that no message can come between them. */
+    passOn(session: ManagedSession): Turn
+    /** The pages show the session as working. */
+    start(session: ManagedSession, fields: TurnStart): void
+    /** From preparing to running: the agent has the message. */
+    startChat(session: ManagedSession): void
+    /** The turn that has not ended yet. */
+    currentTurn(session: ManagedSession): Turn | undefined
     isCurrent(session: ManagedSession, turn: Turn): boolean
     /** Whether the turn must not go on, because the user stopped it or the session is gone. */
     isCancelled(session: ManagedSession, turn: Turn): boolean
     requestStop(session: ManagedSession): void
+    /** The agent is told to drop its answer, because a new message is more urgent. */
+    noteCutOff(session: ManagedSession): void
     /** Takes and clears everything of the turn at once. Nothing when it is no longer the current one. */
     end(session: ManagedSession, turn: Turn): EndedTurn | undefined
     /** After the ending: the session is free again. */
@@ -31,9 +40,10 @@ export interface TurnServices {
       session: ManagedSession,
       fields: Pick<Partial<TurnFields>, 'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId'>,
     ): void
-    setAuthRetry(session: ManagedSession, fields: Pick<TurnFields, 'authRetryAttempted' | 'authRetryInProgress'>): void
     setInterrupted(session: ManagedSession, wasInterrupted: boolean): void
     enqueue(session: ManagedSession, entry: QueuedMessage, place?: 'first' | 'last'): void
+    /** The turn's own message goes out once more, before everything that waits. */
+    retry(session: ManagedSession, reason: Pick<QueuedMessage, 'authRetry' | 'activationRetry'>): void
     takeNext(session: ManagedSession): QueuedMessage | undefined
     /** Empties the queue. */
     takeQueue(session: ManagedSession): QueuedMessage[]
@@ -49,9 +59,9 @@ export interface TurnServices {
       message: string,
       storedAttachments?: StoredAttachment[],
       options?: SendMessageOptions,
-      existingMessageId?: string,
-      isAuthRetry?: boolean,
     ): Promise<void>
+    /** Takes a message through the turn that was claimed for it. Fails when the agent could not be given the message. */
+    runTurn(session: ManagedSession, turn: Turn, entry: QueuedMessage): Promise<void>
     cancelProcessing(sessionId: string, silent?: boolean): Promise<void>
     /** True when the turn's message will be sent again with a fresh sign-in. */
     attemptAuthRetry(session: ManagedSession, failureErrorCode?: string): boolean
@@ -65,7 +75,10 @@ export interface TurnServices {
   }
 
   messageQueue: {
+    /** Starts the oldest message that waits, when the session is free. */
     processNextQueuedMessage(sessionId: string): void
+    /** The same under a turn that is the caller's already. */
+    runNext(session: ManagedSession, turn: Turn): void
   }
 
   turnContext: {
@@ -81,7 +94,8 @@ export interface TurnServices {
       session: ManagedSession,
       skillSlugs: readonly string[],
     ): Promise<{ toEnable: string[]; skipped: string[] }>
-    applySourceRuntime(session: ManagedSession, agent: AgentBackend): Promise<void>
+    /** Gives the agent the session's sources as they are now. */
+    applySourceRuntime(session: ManagedSession, agent: AgentBackend, span: Pick<PerfSpan, 'mark'>): Promise<void>
   }
 
   orchestrator: {

@@ -67,9 +67,8 @@ describe('render_template', () => {
 
   it('writes a file for each call, also for calls of the same moment', async () => {
     const results = await Promise.all(['1', '2', '3'].map(id => render('linear', 'plain', { id })))
-    const files = results.map(result => /Output: (.*)/.exec(textOf(result))?.[1] ?? '')
+    const files = results.map(result => /^Rendered template: plain\nOutput: (.*)/.exec(textOf(result))?.[1] ?? '')
     expect(files.map(file => readFileSync(file, 'utf8')).sort()).toEqual(['1', '2', '3'])
-    expect(textOf(results[0])).toMatch(/^Rendered template: plain\n/)
   })
 
   it('names the required fields that are missing', async () => {

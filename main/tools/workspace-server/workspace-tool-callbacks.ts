@@ -147,3 +147,9 @@ export const registerGlobalWorkspaceToolCallbacks = installed.install
 export const getWorkspaceToolCallbacks = installed.peek
 /** The same for a tool that is being called: it fails with a text for the model. */
 export const requireWorkspaceToolCallbacks = installed.reach
+
+/** Whether agents hand their finished files over. Without it they name the paths in their answer. */
+export function isFileDeliveryInstalled(): boolean {
+  const callbacks = getWorkspaceToolCallbacks()
+  return Boolean(callbacks?.contentList && callbacks.presentFiles)
+}

@@ -1,0 +1,53 @@
+import type { SessionMessage } from '../../../common/sessions/session-types'
+import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
+import type { ManagedSession } from '../records/managed-session'
+import type { Service, SessionServices } from '../session-services'
+import { noticeEvents } from './notice-events'
+import { keepStreamedText, streamedMessage, textEvents } from './text-events'
+import { usageEvents } from './token-usage'
+import { toolEvents } from './tool-events'
+
+export type EventServices = Pick<
+  SessionServices,
+  | 'clock'
+  | 'transcript'
+  | 'persistence'
+  | 'publisher'
+  | 'deltas'
+  | 'edits'
+  | 'turnState'
+  | 'turnRunner'
+  | 'contentRun'
+  | 'background'
+  | 'agents'
+>
+
+type EventHandler<Type extends AgentEvent['type']> = (
+  services: EventServices,
+  session: ManagedSession,
+  event: AgentEventOf<Type>,
+) => void | Promise<void>
+
+/** What a group of events does. */
+export type EventHandlers<Type extends AgentEvent['type']> = { [Name in Type]: EventHandler<Name> }
+
+const HANDLERS: EventHandlers<AgentEvent['type']> = { ...textEvents, ...toolEvents, ...noticeEvents, ...usageEvents }
+
+/** Turns what the agent reports into the session's transcript, and tells the pages. */
+export class EventProcessor implements Service<'events'> {
+  constructor(private readonly services: EventServices) {}
+
+  async processEvent(session: ManagedSession, event: AgentEvent): Promise<void> {
+    // Belongs to the type of this very event, which the compiler can't see through the table.
+    const handler = HANDLERS[event.type] as EventHandler<AgentEvent['type']> | undefined
+    await handler?.(this.services, session, event)
+  }
+
+  keepStreamedText(session: ManagedSession): void {
+    keepStreamedText(this.services, session)
+  }
+
+  getStreamedMessage(session: ManagedSession): SessionMessage | undefined {
+    return streamedMessage(this.services, session)
+  }
+}

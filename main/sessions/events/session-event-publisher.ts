@@ -1,0 +1,33 @@
+import type { PushTarget, SessionEvent, SessionEventBody } from '../../../common/sessions/session-events'
+import type { SessionEventSink } from '../../shell/session-event-bridge'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service } from '../session-services'
+
+/** The one way from sessions to the pages and to the observers inside this process. */
+export class SessionEventPublisher implements Service<'publisher'> {
+  private sink: SessionEventSink | undefined
+
+  setEventSink(sink: SessionEventSink): void {
+    this.sink = sink
+  }
+
+  push(channel: string, target: PushTarget, ...args: unknown[]): void {
+    if (!this.sink) return sessionLog.warn('Cannot send event - no event sink')
+    try {
+      this.sink(channel, target, ...args)
+    } catch (error) {
+      // An observer's fault must not end the turn that it observes.
+      sessionLog.error(`An observer of "${channel}" failed:`, error)
+    }
+  }
+
+  publishSessionEvent(event: SessionEvent, workspaceId: string | undefined): void {
+    if (!workspaceId) return sessionLog.warn(`Cannot send ${event.type} event - no workspaceId`)
+    this.push('session:event', { to: 'workspace', workspaceId }, event)
+  }
+
+  send({ id, workspace }: ManagedSession, event: SessionEventBody): void {
+    this.publishSessionEvent({ ...event, sessionId: id }, workspace.id)
+  }
+}

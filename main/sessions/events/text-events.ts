@@ -1,0 +1,130 @@
+import type { SessionMessage } from '../../../common/sessions/session-types'
+import type { AgentEventOf } from '../../agent/events/agent-event'
+import { getLlmConnection } from '../../config/llm/llm-connections'
+import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionRuntimeHooks } from '../session-runtime-hooks'
+import type { NewMessage } from '../session-services'
+import { isClaudeMessageUuid } from '../sources/turn-anchors'
+import { FINAL_FILE_DELIVERY_CHECK_PROMPT } from '../turns/final-file-delivery-guard'
+import type { EventHandlers, EventServices } from './event-processor'
+import type { StreamingFields } from './streaming-fields'
+
+export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinking_delta' | 'thinking_complete'> = {
+  text_delta({ deltas }, session, event) {
+    const streaming: StreamingFields = session
+    // What a failed turn left behind doesn't belong to this answer.
+    if (event.turnId !== streaming.streamingTurnId) endStreamedText(session)
+    streaming.streamingTurnId = event.turnId
+    streaming.streamingText += event.text
+    if (!session.finalFileDeliveryGuard.shouldBufferText()) deltas.queueDelta(session, event)
+  },
+
+  async text_complete(services, session, event) {
+    const { deltas, persistence, publisher, turnState } = services
+    const { text, isIntermediate, lane, turnId, parentToolUseId } = event
+    if (session.finalFileDeliveryGuard.completeText({ isIntermediate }) === 'request-delivery-check') {
+      deltas.discardPendingDelta(session.id)
+      endStreamedText(session)
+      const check = { message: FINAL_FILE_DELIVERY_CHECK_PROMPT, options: { internal: true } }
+      turnState.enqueue(session, check, 'first')
+      return persistence.persistSession(session)
+    }
+    deltas.flushDelta(session)
+    const { id: messageId, timestamp } = storeText(services, session, event)
+    endStreamedText(session)
+    if (!isIntermediate) await secureFinalAnswer(services, session, event, messageId)
+    const origin = { turnId, parentToolUseId }
+    publisher.send(session, { type: 'text_complete', text, isIntermediate, lane, ...origin, timestamp, messageId })
+    if (isIntermediate) persistence.persistSession(session)
+  },
+
+  thinking_delta({ deltas }, session, event) {
+    deltas.queueThinkingDelta(session, event)
+  },
+
+  thinking_complete({ deltas, transcript, publisher, persistence }, session, event) {
+    const { text, redacted, turnId, parentToolUseId } = event
+    deltas.flushThinkingDelta(session)
+    const { id: messageId, timestamp } = transcript.append(session, {
+      role: 'assistant',
+      content: text,
+      lane: 'thinking',
+      redactedThinking: redacted,
+      turnId,
+      parentToolUseId,
+    })
+    const origin = { turnId, parentToolUseId }
+    publisher.send(session, { type: 'thinking_complete', text, redacted, ...origin, timestamp, messageId })
+    persistence.persistSession(session)
+  },
+}
+
+function storeText({ transcript }: EventServices, session: ManagedSession, event: AgentEventOf<'text_complete'>) {
+  const { text: content, isIntermediate, lane, turnId, parentToolUseId } = event
+  const { keptMessageId, streamingTurnId } = session
+  const fields = { content, isIntermediate, lane, turnId, parentToolUseId }
+  const kept = keptMessageId && turnId && turnId === streamingTurnId && transcript.change(session, keptMessageId, fields)
+  return kept || transcript.append(session, { role: 'assistant', ...fields })
+}
+
+function endStreamedText(session: ManagedSession): void {
+  const streaming: StreamingFields = session
+  streaming.streamingText = ''
+  streaming.keptMessageId = undefined
+}
+
+/** The answer is on disk, and its task knows of it, before anybody sees it as finished. */
+async function secureFinalAnswer(
+  { persistence, contentRun }: EventServices,
+  session: ManagedSession,
+  { turnId, sdkTurnAnchor }: AgentEventOf<'text_complete'>,
+  messageId: string,
+): Promise<void> {
+  const { id, sdkSessionId, llmConnection } = session
+  const anchors: MessageProviderAnchor[] = []
+  if (turnId && sdkSessionId && isClaudeMessageUuid(turnId)) {
+    anchors.push({ messageId, providerKind: 'claude-message-uuid', anchor: { anchorId: turnId, sdkSessionId } })
+  }
+  if (sdkTurnAnchor) {
+    anchors.push({ messageId, providerKind: 'provider-sidecar', anchor: { anchorId: sdkTurnAnchor } })
+  }
+  persistence.persistSession(session, anchors)
+  await persistence.flushSession(id)
+
+  const providerTurnId = turnId ?? sdkTurnAnchor
+  if (!providerTurnId || !sdkSessionId) return
+  await sessionRuntimeHooks().bindWorkspaceTaskProviderTurn({
+    ...contentRun.fileResourceRuntimeContext(session),
+    provider: (llmConnection && getLlmConnection(llmConnection)?.providerType) || llmConnection || 'unknown',
+    providerSessionId: sdkSessionId,
+    providerTurnId,
+  })
+}
+
+/** A stop cuts the answer off. What the user has read of it stays in the transcript. */
+export function keepStreamedText(services: EventServices, session: ManagedSession): void {
+  const message = streamedText(services, session)
+  if (!message) return
+  const streaming: StreamingFields = session
+  streaming.keptMessageId = services.transcript.append(session, message).id
+  streaming.streamingText = ''
+  services.persistence.persistSession(session)
+}
+
+export function streamedMessage(services: EventServices, session: ManagedSession): SessionMessage | undefined {
+  const message = session.isProcessing && streamedText(services, session)
+  if (!message) return undefined
+  const id = `assistant-${message.turnId ?? session.id}`
+  return { ...message, id, isPending: true, timestamp: services.clock.monotonic() }
+}
+
+function streamedText({ deltas }: EventServices, session: ManagedSession): NewMessage | undefined {
+  // Whoever reads the text now gets the coming deltas on top of it.
+  deltas.flushDelta(session)
+  const { streamingText: content, streamingTurnId: turnId, messages, finalFileDeliveryGuard } = session
+  if (!content || finalFileDeliveryGuard.shouldBufferText()) return undefined
+  // Text that a tool call follows is no answer.
+  const isIntermediate = messages.some(message => message.role === 'tool' && message.turnId === turnId)
+  return { role: 'assistant', content, turnId, isIntermediate, lane: isIntermediate ? 'narration' : 'response' }
+}

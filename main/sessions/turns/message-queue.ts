@@ -1,0 +1,42 @@
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service, SessionServices } from '../session-services'
+import type { Turn } from './turn-fields'
+
+type Services = Pick<
+  SessionServices,
+  'registry' | 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'turnRunner'
+>
+
+/** Sends the messages that had to wait, each as a turn of its own. */
+export class MessageQueue implements Service<'messageQueue'> {
+  constructor(private readonly services: Services) {}
+
+  processNextQueuedMessage(sessionId: string): void {
+    const { registry, turnState } = this.services
+    const session = registry.get(sessionId)
+    if (!session || session.messageQueue.length === 0) return
+    const turn = turnState.claim(session)
+    if (turn) this.runNext(session, turn)
+  }
+
+  runNext(session: ManagedSession, turn: Turn): void {
+    const { turnState, transcript, persistence, publisher, turnRunner } = this.services
+    const entry = turnState.takeNext(session)
+    if (!entry) return turnState.release(session)
+    const { id } = session
+    sessionLog.info(`Processing queued message for session ${id}`)
+    const message = entry.messageId && transcript.change(session, entry.messageId, { isQueued: undefined })
+    if (message) {
+      persistence.persistSession(session)
+      const { optimisticMessageId } = entry
+      publisher.send(session, { type: 'user_message', message, status: 'processing', optimisticMessageId })
+    }
+    // What is being handled at this moment, such as the last events of the turn before, comes first.
+    setImmediate(() => {
+      turnRunner.runTurn(session, turn, entry).catch(error => {
+        sessionLog.error(`Error processing queued message of session ${id}:`, error)
+      })
+    })
+  }
+}

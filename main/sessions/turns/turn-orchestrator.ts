@@ -1,0 +1,145 @@
+import { AbortReason, type AgentBackend } from '../../agent/backend/backend-types'
+import type { AgentEvent } from '../../agent/events/agent-event'
+import { traceOperation } from '../../shell/logging/operation-trace'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { ChatLoopResult, Service, SessionServices } from '../session-services'
+import type { QueuedMessage, Turn } from './turn-fields'
+
+type Services = Pick<SessionServices, 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'events'>
+
+/** What meets a running turn: the agent's events, further messages, and the user's stop. */
+export class TurnOrchestrator implements Service<'orchestrator'> {
+  constructor(private readonly services: Services) {}
+
+  handleProcessingMessage(
+    session: ManagedSession,
+    { allowSessionMetadataMutators, ...entry }: QueuedMessage & { allowSessionMetadataMutators: boolean },
+  ): boolean {
+    if (session.turnPhase === 'idle') return false
+    const { message, storedAttachments, options = {} } = entry
+    const isSteered = this.steer(session, entry, allowSessionMetadataMutators)
+    sessionLog.info(
+      `Session ${session.id} ${isSteered ? 'redirected mid-stream (steer)' : 'aborting to queue message'}`,
+    )
+    const messageId = options.internal ? undefined : this.recordUserMessage(session, entry, isSteered)
+    if (isSteered) {
+      this.services.turnState.noteSteered(session, { ...entry, messageId })
+    } else {
+      this.services.turnState.enqueue(session, { ...entry, messageId })
+      traceOperation('session', 'sendMessage.queued', {
+        sessionId: session.id,
+        workspaceId: session.workspace.id,
+        queueLength: session.messageQueue.length,
+        messageLength: message.length,
+        attachmentCount: storedAttachments?.length ?? 0,
+      })
+    }
+    this.services.persistence.persistSession(session)
+    return true
+  }
+
+  /** False when the message has to wait; the running answer is then cut off for it. */
+  private steer(session: ManagedSession, entry: QueuedMessage, allowSessionMetadataMutators: boolean): boolean {
+    const { agent, turnPhase, messageQueue, currentAllowSessionMetadataMutators = false } = session
+    // Before the chat has begun and after it has ended there is nothing to steer and nothing to cut off.
+    if (turnPhase !== 'running' || !agent) return false
+    const canSteer =
+      !entry.options?.internal &&
+      allowSessionMetadataMutators === currentAllowSessionMetadataMutators &&
+      // Steering carries text only, and nothing overtakes a message that waits.
+      !entry.storedAttachments?.length &&
+      messageQueue.length === 0 &&
+      !session.stopRequested
+    if (canSteer && agent.redirect(entry.message)) return true
+    if (!canSteer) agent.forceAbort(AbortReason.Redirect)
+    this.services.turnState.noteCutOff(session)
+    return false
+  }
+
+  private recordUserMessage(
+    session: ManagedSession,
+    { message: content, storedAttachments: attachments, options }: QueuedMessage,
+    isSteered: boolean,
+  ): string {
+    const fields = { content, attachments, badges: options?.badges }
+    const message = this.services.transcript.append(session, {
+      role: 'user',
+      ...fields,
+      ...(!isSteered && { isQueued: true }),
+    })
+    this.services.publisher.send(session, {
+      type: 'user_message',
+      message,
+      status: isSteered ? 'accepted' : 'queued',
+      optimisticMessageId: options?.optimisticMessageId,
+    })
+    return message.id
+  }
+
+  async runChatEventLoop(
+    session: ManagedSession,
+    turn: Turn,
+    { agent, events, recordEvent }: Parameters<Service<'orchestrator'>['runChatEventLoop']>[2],
+  ): Promise<ChatLoopResult> {
+    const { turnState } = this.services
+    for await (const event of events) {
+      // A dropped agent belongs to no turn any more, whatever it still says.
+      if (session.agent !== agent) break
+      logEvent(event)
+      recordEvent(event)
+      await this.services.events.processEvent(session, event)
+      await this.captureSdkSessionId(session, agent)
+      if (event.type !== 'complete') continue
+      if (!turnState.isCurrent(session, turn)) return { kind: 'complete', disposition: 'already_stopped', event }
+      if (session.authRetryInProgress) return { kind: 'complete', disposition: 'auth_retry_pending', event }
+      return { kind: 'complete', disposition: session.isCutOff ? 'interrupted' : 'complete', event }
+    }
+    if (!turnState.isCurrent(session, turn)) return { kind: 'loop_exit', disposition: 'already_stopped' }
+    return { kind: 'loop_exit', disposition: session.isCutOff ? 'interrupted' : 'unexpected' }
+  }
+
+  private async captureSdkSessionId(session: ManagedSession, agent: AgentBackend): Promise<void> {
+    const sdkSessionId = session.sdkSessionId ? null : agent.getSessionId()
+    if (!sdkSessionId) return
+    sessionLog.info(`Captured SDK session ID via fallback: ${sdkSessionId}`)
+    await this.services.persistence.saveHeader(session, { sdkSessionId })
+  }
+
+  handleCancelProcessing(session: ManagedSession, silent: boolean): boolean {
+    const { turnState, transcript, publisher, events } = this.services
+    const { turnPhase, agent } = session
+    if (turnPhase === 'idle') return false
+    const isWaiting = ({ id, isQueued }: ManagedSession['messages'][number]) =>
+      isQueued && dropped.some(({ messageId }) => messageId === id)
+    const dropped = turnState.takeQueue(session)
+    // The user gets these texts back. Messages of the program, and one that was being sent again, are no drafts.
+    const waiting = session.messages.filter(isWaiting)
+    transcript.remove(
+      session,
+      waiting.map(({ id }) => id),
+    )
+    const queuedMessages = waiting.map(({ content }) => content)
+    const texts = queuedMessages.length > 0 && { queuedMessages }
+
+    if (turnPhase !== 'ending') turnState.requestStop(session)
+    if (turnPhase === 'running') {
+      events.keepStreamedText(session)
+      agent?.forceAbort(AbortReason.UserStop)
+    }
+    const isSilent = silent || turnPhase === 'ending'
+    const message = isSilent
+      ? undefined
+      : transcript.append(session, { role: 'info', content: 'Response interrupted' })
+    publisher.send(session, { type: 'interrupted', ...(message && { message }), ...texts })
+    return true
+  }
+}
+
+function logEvent(event: AgentEvent): void {
+  if (event.type === 'text_delta' || event.type === 'thinking_delta') return
+  if (event.type === 'tool_start') sessionLog.info(`tool_start: ${event.toolName} (${event.toolUseId})`)
+  else if (event.type === 'tool_result') {
+    sessionLog.info(`tool_result: ${event.toolUseId} isError=${event.isError}`)
+  } else sessionLog.info(`Got event: ${event.type}`)
+}

@@ -1,0 +1,167 @@
+import type { ManagedSession } from '../records/managed-session'
+import { sessionRuntimeHooks } from '../session-runtime-hooks'
+import type { EndedTurn, Service, SessionServices, TurnStart } from '../session-services'
+import type { QueuedMessage, Turn, TurnFields } from './turn-fields'
+
+/** How the backend joins messages that wait for the same tool call. */
+const STEER_SEPARATOR = '\n\n'
+
+/** Which turn a session is in, and what waits for its end. A session has one turn at a time. */
+export class TurnState implements Service<'turnState'> {
+  constructor(private readonly services: Pick<SessionServices, 'persistence' | 'transcript'>) {}
+
+  claim(session: ManagedSession): Turn | undefined {
+    return session.turnPhase === 'idle' ? this.passOn(session) : undefined
+  }
+
+  passOn(session: ManagedSession): Turn {
+    const fields: TurnFields = session
+    fields.turnPhase = 'preparing'
+    fields.processingGeneration += 1
+    return { sessionId: session.id, generation: fields.processingGeneration }
+  }
+
+  start(session: ManagedSession, start: TurnStart): void {
+    const fields: TurnFields = session
+    Object.assign(fields, start)
+    fields.steeredMessages = []
+    if (fields.isProcessing) return
+    fields.isProcessing = true
+    sessionRuntimeHooks().onSessionStarted()
+  }
+
+  startChat(session: ManagedSession): void {
+    const fields: TurnFields = session
+    fields.turnPhase = 'running'
+  }
+
+  currentTurn({ id, turnPhase, processingGeneration }: ManagedSession): Turn | undefined {
+    const hasTurn = turnPhase === 'preparing' || turnPhase === 'running'
+    return hasTurn ? { sessionId: id, generation: processingGeneration } : undefined
+  }
+
+  isCurrent(session: ManagedSession, { generation }: Turn): boolean {
+    return this.currentTurn(session)?.generation === generation
+  }
+
+  isCancelled(session: ManagedSession, turn: Turn): boolean {
+    const { persistence } = this.services
+    const isGone = persistence.isAbandoned(session) || persistence.isClosed()
+    return isGone || session.stopRequested === true || !this.isCurrent(session, turn)
+  }
+
+  requestStop(session: ManagedSession): void {
+    const fields: TurnFields = session
+    fields.stopRequested = true
+    if (fields.turnPhase === 'running') this.noteCutOff(session)
+  }
+
+  noteCutOff(session: ManagedSession): void {
+    const fields: TurnFields = session
+    fields.isCutOff = true
+    fields.wasInterrupted = true
+  }
+
+  end(session: ManagedSession, turn: Turn): EndedTurn | undefined {
+    if (!this.isCurrent(session, turn)) return undefined
+    const fields: TurnFields = session
+    const { currentClientTurnId, turnStartFinalMessageId, currentContentExecutionRunId } = fields
+    fields.turnPhase = 'ending'
+    fields.currentContentExecutionRunId = undefined
+    clearTurn(fields)
+    return { currentClientTurnId, turnStartFinalMessageId, currentContentExecutionRunId }
+  }
+
+  release(session: ManagedSession): void {
+    const fields: TurnFields = session
+    fields.turnPhase = 'idle'
+  }
+
+  handOff(session: ManagedSession): void {
+    const fields: TurnFields = session
+    if (!this.currentTurn(session)) return
+    // The next turn goes on with the same content run.
+    fields.turnPhase = 'idle'
+    clearTurn(fields)
+  }
+
+  setCurrentTurn(
+    session: ManagedSession,
+    change: Pick<Partial<TurnFields>, 'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId'>,
+  ): void {
+    const fields: TurnFields = session
+    Object.assign(fields, change)
+  }
+
+  setInterrupted(session: ManagedSession, wasInterrupted: boolean): void {
+    const fields: TurnFields = session
+    fields.wasInterrupted = wasInterrupted
+  }
+
+  enqueue(session: ManagedSession, entry: QueuedMessage, place: 'first' | 'last' = 'last'): void {
+    const fields: TurnFields = session
+    fields.messageQueue = place === 'first' ? [entry, ...fields.messageQueue] : [...fields.messageQueue, entry]
+  }
+
+  retry(session: ManagedSession, reason: Pick<QueuedMessage, 'authRetry' | 'activationRetry'>): void {
+    const fields: TurnFields = session
+    if (!fields.lastSent) return
+    this.enqueue(session, { ...fields.lastSent, ...reason }, 'first')
+    if (reason.authRetry) fields.authRetryInProgress = true
+  }
+
+  takeNext(session: ManagedSession): QueuedMessage | undefined {
+    const fields: TurnFields = session
+    const [next, ...others] = fields.messageQueue
+    fields.messageQueue = others
+    return next
+  }
+
+  takeQueue(session: ManagedSession): QueuedMessage[] {
+    const fields: TurnFields = session
+    const entries = fields.messageQueue
+    fields.messageQueue = []
+    return entries
+  }
+
+  noteSteered(session: ManagedSession, entry: QueuedMessage): void {
+    const fields: TurnFields = session
+    fields.steeredMessages = [...fields.steeredMessages, entry]
+  }
+
+  requeueSteered(session: ManagedSession, undeliveredText: string): void {
+    const fields: TurnFields = session
+    const { steeredMessages } = fields
+    // The model took them in order, so those that it never saw are the last ones.
+    const position = steeredMessages.findIndex(
+      (_, index) => joined(steeredMessages.slice(index)) === undeliveredText.trim(),
+    )
+    const undelivered = position < 0 ? [{ message: undeliveredText }] : steeredMessages.slice(position)
+    for (const entry of undelivered) {
+      // Marked, so that it is sent even when the program ends before its turn.
+      if (entry.messageId) this.services.transcript.change(session, entry.messageId, { isQueued: true })
+      this.enqueue(session, entry)
+    }
+    fields.steeredMessages = []
+    fields.wasInterrupted = true
+  }
+}
+
+const joined = (entries: readonly QueuedMessage[]): string =>
+  entries
+    .map(({ message }) => message)
+    .join(STEER_SEPARATOR)
+    .trim()
+
+/** Steered messages stay: the stream may still give them back. */
+function clearTurn(fields: TurnFields): void {
+  fields.stopRequested = undefined
+  fields.isCutOff = undefined
+  fields.authRetryInProgress = undefined
+  fields.currentAllowSessionMetadataMutators = undefined
+  fields.currentClientTurnId = undefined
+  fields.turnStartFinalMessageId = undefined
+  if (!fields.isProcessing) return
+  fields.isProcessing = false
+  sessionRuntimeHooks().onSessionStopped()
+}

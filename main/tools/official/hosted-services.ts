@@ -1,0 +1,21 @@
+import { trimOptional } from '../support/text-values'
+
+/**
+ * The hosted services behind the official tools. Whoever deploys the program sets their addresses and keys:
+ *
+ * - DASHSCOPE_WEB_SEARCH_MCP_URL, DEFAULT_DASHSCOPE_API_KEY: the web search, an MCP server
+ * - DEFAULT_QWEN_IMAGE_ENDPOINT, DEFAULT_QWEN_IMAGE_API_KEY: the image generation
+ *
+ * The other variables belong to the user and go first.
+ */
+export const OFFICIAL_SERVICE_KEYS = [
+  'DASHSCOPE_API_KEY',
+  'DRELLIS_WEB_SEARCH_API_KEY',
+  'DEFAULT_DASHSCOPE_API_KEY',
+  'DRELLIS_IMAGE_API_KEY',
+  'DEFAULT_QWEN_IMAGE_API_KEY',
+] as const
+
+/** The value of the first variable that holds more than blanks; an empty text when none does. */
+export const firstSetting = (environment: NodeJS.ProcessEnv, ...names: string[]): string =>
+  names.map(name => trimOptional(environment[name])).find(Boolean) ?? ''

@@ -1,0 +1,31 @@
+import { createLogger } from '../../shell/logging/debug-logger'
+import { finalFilesRule } from './final-files'
+import { type DebugMode, formatDebugModeContext } from './prompt-sections'
+import { fillPlaceholders, joinSections } from './prompt-text'
+import runtimeAssetsIntroduction from './text/digital-human-assets.md'
+import platformKernel from './text/digital-human-kernel.md'
+
+const log = createLogger('digital-human:prompt')
+
+/** The whole system prompt of a digital human: fixed rules first, then what its owner wrote. */
+export function getDigitalHumanSystemPrompt(debugMode?: DebugMode, runtimePromptAssets?: string): string {
+  const kernel = getDigitalHumanPlatformKernel()
+  const debugContext = formatDebugModeContext(debugMode)
+  const assets = formatDigitalHumanRuntimeAssets(runtimePromptAssets)
+  log.info('[digital-human:prompt] assemble-complete', {
+    preset: 'runtime',
+    platformKernelChars: kernel.length,
+    debugContextChars: debugContext.length,
+    runtimeAssetChars: assets.length,
+    hasRuntimeAssets: Boolean(runtimePromptAssets?.trim()),
+  })
+  return joinSections([kernel, debugContext, assets])
+}
+
+export const getDigitalHumanPlatformKernel = (): string =>
+  fillPlaceholders(platformKernel, { FINAL_FILES_RULE: finalFilesRule() }).trim()
+
+export const formatDigitalHumanRuntimeAssets = (runtimePromptAssets = ''): string =>
+  runtimePromptAssets.trim()
+    ? `${runtimeAssetsIntroduction.trim()}\n\n<digital_human_runtime_assets>\n${runtimePromptAssets.trim()}\n</digital_human_runtime_assets>`
+    : ''

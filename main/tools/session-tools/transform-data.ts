@@ -1,0 +1,147 @@
+import { statSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { resolve } from 'node:path'
+import type { z } from 'zod'
+import { probeScriptRuntime } from '../../digital-humans/environments/runtime-probe'
+import { executeScriptProcess, type ScriptProcessResult } from '../../digital-humans/environments/script-process'
+import {
+  createScriptRuntimeEnv,
+  resolveScriptRuntime,
+  type ScriptRuntime,
+} from '../../digital-humans/environments/script-runtimes'
+import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
+import { OFFICIAL_SERVICE_KEYS } from '../official/hosted-services'
+import type { SessionToolContext } from '../session-server/session-tool-context'
+import type { TransformDataSchema } from '../session-server/session-tool-schemas'
+import { writeNewFile } from '../support/new-file'
+import {
+  errorResponse,
+  failureReason,
+  type SessionToolResult,
+  structuredErrorResponse,
+  successResponse,
+} from '../support/tool-result'
+import { isFileResourceInput, resolveTransformInput } from './transform-inputs'
+import { confineTransform } from './transform-sandbox'
+
+const TRANSFORM_DATA_TIMEOUT_MS = 30_000
+const MAX_ERROR_CHARS = 2000
+const MAX_CAPTURE_CHARS = MAX_ERROR_CHARS + 1
+const MAX_OUTPUT_CHARS = 500
+
+/** Further secrets of this process and its agent, beside those that no script gets. */
+const AGENT_SECRETS = [
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_CUSTOM_HEADERS',
+  ...OFFICIAL_SERVICE_KEYS,
+  'LANGFUSE_SECRET_KEY',
+  'GOOGLE_OAUTH_CLIENT_SECRET',
+  'SLACK_OAUTH_CLIENT_SECRET',
+  'KORVANE_ACCOUNT_KEY',
+  'KORVANE_ACCOUNT_IV',
+]
+
+type Input = z.output<typeof TransformDataSchema>
+
+/** Runs the model's script over files of the session. Its one result is a file in the run's data folder. */
+export async function handleTransformData(context: SessionToolContext, input: Input): Promise<SessionToolResult> {
+  const { inputFiles, outputFile } = input
+  const dataFolder = context.workspaceDataPath
+  if (inputFiles.some(file => isFileResourceInput(file, context))) {
+    return structuredErrorResponse({
+      code: 'FILE_RESOURCE_TOOL_REQUIRED',
+      stage: 'validate',
+      message:
+        'transform_data does not resolve File Resource aliases. Use the exact current-turn inputPath with Bash or the selected Skill command.',
+      retryable: false,
+      nextAction: 'retry_with_new_operation',
+      executionState: 'not_started',
+    })
+  }
+  await mkdir(dataFolder, { recursive: true })
+  const outputPath = resolve(dataFolder, outputFile)
+  if (!isPathWithinDirectoryForCreation(outputPath, dataFolder)) {
+    return errorResponse(`outputFile must be within the session-owned run data directory. Got: ${outputFile}`)
+  }
+  const inputPaths: string[] = []
+  for (const file of inputFiles) {
+    const found = resolveTransformInput(file, context)
+    if ('error' in found) return errorResponse(found.error)
+    inputPaths.push(found.path)
+  }
+
+  const scriptPath = await writeNewFile({
+    folder: tmpdir(),
+    name: `drellis-transform-${context.sessionId}-${Date.now()}`,
+    extension: input.language === 'python3' ? '.py' : '.js',
+    data: input.script,
+    mode: 0o600,
+  })
+  try {
+    return await runScript(context, input, [scriptPath, ...inputPaths, outputPath])
+  } catch (error) {
+    return errorResponse(`Error running script: ${failureReason(error)}`)
+  } finally {
+    await rm(scriptPath, { force: true }).catch(() => {})
+  }
+}
+
+async function runScript(
+  context: SessionToolContext,
+  { language, outputFile }: Input,
+  args: string[],
+): Promise<SessionToolResult> {
+  const cwd = context.workspaceDataPath
+  const runtime = resolveScriptRuntime(language, {}, context.runtimeEnv)
+  const env = createScriptRuntimeEnv({ language, dataDir: cwd }, withoutSecrets(context.runtimeEnv))
+  const probe = await probeScriptRuntime({ language, runtime, cwd, env })
+  if (probe.status !== 'ready') {
+    return structuredErrorResponse({
+      code: 'FILE_EXECUTION_RUNTIME_UNAVAILABLE',
+      stage: 'prepare',
+      message: probe.error ?? 'Runtime launch probe failed.',
+      retryable: false,
+      nextAction: 'ask_user',
+      executionState: 'not_started',
+    })
+  }
+  const command = { command: runtime.command, args: [...runtime.argsPrefix, ...args] }
+  const result = await executeScriptProcess({
+    ...confineTransform(command, context),
+    cwd,
+    env,
+    timeoutMs: TRANSFORM_DATA_TIMEOUT_MS,
+    maxCaptureChars: MAX_CAPTURE_CHARS,
+  })
+  if (result.timedOut || result.code !== 0) return errorResponse(describeFailure(result))
+
+  const outputPath = resolve(cwd, outputFile)
+  const output = result.stdout.slice(0, MAX_OUTPUT_CHARS)
+  if (!statSync(outputPath, { throwIfNoEntry: false })?.isFile()) {
+    return errorResponse(`Script completed but output file was not created: ${outputFile}\n\nStdout: ${output}`)
+  }
+  return successResponse(describeSuccess(outputPath, runtime, output))
+}
+
+function withoutSecrets(environment: SessionToolContext['runtimeEnv']): NodeJS.ProcessEnv {
+  const env = { ...environment }
+  for (const name of AGENT_SECRETS) delete env[name]
+  return env
+}
+
+function describeFailure({ stdout, stderr, code, timedOut }: ScriptProcessResult): string {
+  const output = (stderr || stdout || 'Script exited with non-zero code').slice(0, MAX_ERROR_CHARS)
+  return timedOut
+    ? `Script timed out after ${TRANSFORM_DATA_TIMEOUT_MS / 1000}s and was killed.\n${output}`
+    : `Script failed (exit code ${code}):\n${output}`
+}
+
+const describeSuccess = (outputPath: string, { command, source }: ScriptRuntime, output: string): string =>
+  [
+    `Output written to: ${outputPath}`,
+    `Runtime: ${command} (source: ${source})`,
+    '',
+    'Use this absolute path as the "src" value in your datatable, spreadsheet, html-preview, pdf-preview, or image-preview block.',
+    ...(output.trim() ? ['', 'Stdout:', output] : []),
+  ].join('\n')

@@ -1,0 +1,129 @@
+import type { ApiSourceConfig, LoadedSource } from '../../../common/sources/source-types'
+import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
+import { buildAuthorizationHeader } from '../../sources/servers/api-request'
+import { failureReason } from '../support/tool-result'
+import { type ConnectionSection, connected, failed, unclear } from './check-section'
+import { parseCredentialRecord } from './credential-record'
+
+const PROBE_TIMEOUT_MS = 10_000
+const MASK = '***'
+
+export async function testApiConnection(source: LoadedSource): Promise<ConnectionSection> {
+  const { api, isAuthenticated } = source.config
+  if (!api?.baseUrl) return failed('No base URL', '✗ No API base URL configured')
+  const url = api.baseUrl + (api.testEndpoint?.path ?? '')
+  if (isAuthenticated && api.authType !== 'none') {
+    const token = await getSourceCredentialManager()
+      .getToken(source)
+      .catch(() => null)
+    if (token) return testApiConnectionWithAuth(api, url, token)
+  }
+  return testApiConnectionBasic(api, url, isAuthenticated)
+}
+
+async function testApiConnectionWithAuth(api: ApiSourceConfig, url: string, token: string): Promise<ConnectionSection> {
+  const { authType, headerName, headerNames = [], testEndpoint } = api
+  if (authType === 'header' && !headerName && headerNames.length > 0 && !parseCredentialRecord(token)) {
+    const example = `{"${headerNames[0]}": "value"}`
+    return failed(
+      `Expected JSON token like ${example} but got non-JSON string`,
+      '✗ Multi-header auth requires JSON token with header values',
+    )
+  }
+  const headers = credentialHeaders(api, token)
+  const queryValue = encodeURIComponent(token)
+  const query =
+    authType === 'query' ? `${url.includes('?') ? '&' : '?'}${api.queryParam || 'api_key'}=${queryValue}` : ''
+  let status: number
+  let isSuccess: boolean
+  try {
+    const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS)
+    const response = await fetch(url + query, { method: testEndpoint?.method ?? 'GET', headers, signal })
+    await response.body?.cancel()
+    ;({ status, ok: isSuccess } = response)
+  } catch (error) {
+    // Errors about a broken address or header quote it, and the report is stored and read by the model.
+    const message = blankOut(networkFailure(error), [...Object.values(headers), queryValue, token])
+    const hint = message.includes('abort') ? ['  Request timed out after 10 seconds'] : []
+    return failed(message, `✗ Connection failed: ${message}`, ...hint)
+  }
+  if (isSuccess) return connected('✓ API connection successful (authenticated)', `  Status: ${status}`)
+  if (status === 401 || status === 403) {
+    return failed(
+      `Auth failed: ${status}`,
+      `✗ API returned ${status} (credentials invalid or expired)`,
+      '  Re-authenticate the source to refresh credentials',
+    )
+  }
+  return status === 404 ? notFound(api) : unclear(`⚠ API returned ${status}`)
+}
+
+function credentialHeaders(api: ApiSourceConfig, token: string): Record<string, string> {
+  const { authType, authScheme, headerName, headerNames = [] } = api
+  switch (authType) {
+    case 'bearer':
+    case 'oauth':
+      return { Authorization: buildAuthorizationHeader(authScheme, token) }
+    case 'basic': {
+      const { username, password } = parseCredentialRecord(token) ?? {}
+      const isPair = username !== undefined && password !== undefined
+      return { Authorization: `Basic ${isPair ? Buffer.from(`${username}:${password}`).toString('base64') : token}` }
+    }
+    case 'header': {
+      if (headerName || headerNames.length === 0) return { [headerName || 'X-API-Key']: token }
+      const values = parseCredentialRecord(token) ?? {}
+      return Object.fromEntries(headerNames.flatMap(name => (values[name] ? [[name, values[name]]] : [])))
+    }
+    default:
+      return {}
+  }
+}
+
+/** Asks for no more than an answer. */
+async function testApiConnectionBasic(
+  api: ApiSourceConfig,
+  url: string,
+  isAuthenticated?: boolean,
+): Promise<ConnectionSection> {
+  let response: Response
+  try {
+    const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS)
+    response = await fetch(url, { method: 'HEAD', signal })
+    if (response.status === 405) response = await fetch(url, { signal })
+    await response.body?.cancel()
+  } catch {
+    return failed(
+      'Connection failed',
+      `✗ Cannot reach API endpoint (${api.baseUrl})`,
+      '  Check if the URL is correct and the service is running',
+    )
+  }
+  const { status, ok: isSuccess } = response
+  if (isSuccess) return connected(`✓ API endpoint reachable (${url})`)
+  if (status === 401 || status === 403) {
+    return connected(
+      `⚠ API returned ${status} (authentication required)`,
+      isAuthenticated
+        ? '  Source is marked authenticated but credentials could not be retrieved'
+        : '  Authenticate the source to test with credentials',
+    )
+  }
+  if (status !== 404) return unclear(`⚠ API returned ${status}`)
+  return api.testEndpoint
+    ? notFound(api)
+    : unclear(...notFound(api).lines, '  Consider adding testEndpoint configuration')
+}
+
+const notFound = ({ testEndpoint }: ApiSourceConfig): ConnectionSection =>
+  unclear(
+    '⚠ API returned 404 (endpoint not found)',
+    ...(testEndpoint ? [`  Check if testEndpoint.path is correct: ${testEndpoint.path}`] : []),
+  )
+
+/** What `fetch` says itself is only that it failed. */
+const networkFailure = (error: unknown): string =>
+  (error instanceof Error && error.cause instanceof Error && error.cause.message) || failureReason(error)
+
+/** Headers are quoted without the blanks around them. */
+const blankOut = (text: string, secrets: string[]): string =>
+  secrets.reduce((rest, secret) => (secret.trim() ? rest.replaceAll(secret.trim(), MASK) : rest), text)
