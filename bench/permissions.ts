@@ -21,7 +21,9 @@ export const worstTexts = (): Record<string, string> => ({
   words: repeat('a '),
   options: repeat('--a=b '),
   paths: `cp ${repeat('src/a.ts ')}`,
-  distinctPaths: Array.from({ length: 12_000 }, (_, index) => `a/${index}`).join(' ').slice(0, LENGTH),
+  distinctPaths: Array.from({ length: 12_000 }, (_, index) => `a/${index}`)
+    .join(' ')
+    .slice(0, LENGTH),
   deepPath: repeat('a/'),
   parentFolders: `cp a ${repeat('../')}`,
   slashes: repeat('/'),

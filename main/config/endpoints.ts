@@ -54,6 +54,9 @@ export const MICROSOFT_ENDPOINTS = {
   scopePrefix: `${MICROSOFT_GRAPH}/`,
 }
 
+/** KORVANE_VIEWER_URL: the service that shows published transcripts. Empty: nothing can be shared. */
+export const viewerUrl = (): string => address('KORVANE_VIEWER_URL', '')
+
 /** KORVANE_PIP_INDEX_URL: where pip installs from. Empty: the index that pip itself is set up with. */
 export const pipIndexUrl = (): string => address('KORVANE_PIP_INDEX_URL', '')
 

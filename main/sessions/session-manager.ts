@@ -60,6 +60,7 @@ export class SessionManager {
   getPendingPermissions = this.offer('permissions', 'getPendingPermissions')
   respondToPermission = this.offer('permissions', 'respondToPermission')
   completeAuthRequest = this.offer('auth', 'completeAuthRequest')
+  completeRequestsForSource = this.offer('auth', 'completeRequestsForSource')
   respondToCredential = this.offer('auth', 'respondToCredential')
 
   setSessionPermissionMode = this.offer('preferences', 'setSessionPermissionMode')

@@ -24,7 +24,9 @@ export type ChatLoopResult =
   | { kind: 'loop_exit'; disposition: 'already_stopped' | 'interrupted' | 'unexpected' }
 
 /** What a turn starts with. */
-export type TurnStart = Pick<TurnFields, 'currentClientTurnId' | 'turnStartFinalMessageId'> & { lastSent: QueuedMessage }
+export type TurnStart = Pick<TurnFields, 'currentClientTurnId' | 'turnStartFinalMessageId'> & {
+  lastSent: QueuedMessage
+}
 
 /** What was known of a turn that has just ended. */
 export type EndedTurn = Pick<

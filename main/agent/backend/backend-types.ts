@@ -1,6 +1,5 @@
 import type { FilePermissionMode, PermissionMode } from '../../../common/config/permission-modes'
-import type { SecurityAuditEvent, SecurityAuditInput, TrustedDirectory } from '../../../common/config/permissions'
-import type { LoadedSkill } from '../../../common/config/skill'
+import type { SecurityAuditEvent, TrustedDirectory } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { ThinkingLevel } from '../../../common/config/thinking-levels'
 import type {
@@ -9,16 +8,17 @@ import type {
   NativeFileInput,
   NativeFileInputIssue,
 } from '../../../common/knowledge/file-resources'
-import type { AuthRequest, PermissionPromptType, PermissionRequest } from '../../../common/sessions/session-requests'
+import type { AuthRequest, PermissionRequest } from '../../../common/sessions/session-requests'
 import type { SessionHeader } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
-import type { HookMap, McpServerConfig, Query, SdkMessage, ToolDescription } from '../../../platform/agent-sdk/types'
+import type { HookMap, McpServerConfig, SdkMessage, ToolDescription } from '../../../platform/agent-sdk/types'
 import type {
   SpawnSessionHelp,
   SpawnSessionRequest,
   SpawnSessionResult,
 } from '../../tools/session-server/session-tool-callbacks'
 import type { AgentEvent } from '../events/agent-event'
+import type { ToolIndex } from '../events/tool-calls'
 import type { ProviderCallTraceContext } from '../observability/trace-context'
 
 /** Why a running turn was stopped. */
@@ -263,23 +263,6 @@ export interface AgentBackend extends BackendCallbacks {
   getSpawnSessionHelp(): Promise<SpawnSessionHelp>
 }
 
-/** A tool call that waits for the user. */
-export interface PendingPermission {
-  resolve(allowed: boolean): void
-  toolName: string
-  command: string
-  baseCommand: string
-  promptType?: PermissionPromptType
-}
-
-/** The skills of a run, laid out as a plugin folder for the agent program. */
-export interface RuntimeSkillPlugin {
-  type: 'local'
-  name: string
-  path: string
-  skillSlugs: string[]
-}
-
 export interface MiniAgentConfig {
   enabled: boolean
   tools: string[]
@@ -293,6 +276,8 @@ export interface TurnEventAdapter {
   updateSessionDir(folder: string): void
   startTurn(turnId?: string): void
   adapt(message: SdkMessage): Promise<AgentEvent[]>
+  /** The turn's tool calls so far. */
+  getToolIndex(): ToolIndex
   flushPending(): AgentEvent | null
 }
 
@@ -304,65 +289,4 @@ export interface ContextPartsOptions {
   uploadsFolderPath?: string
   permissionsContext?: string
   exposeRuntimePaths?: boolean
-}
-
-/** The backend as the modules of a turn see it. */
-export interface TurnHost
-  extends BackendCallbacks,
-    Pick<
-      AgentBackend,
-      'chat' | 'forceAbort' | 'getModel' | 'getThinkingLevel' | 'getSummarizeCallback' | 'runMiniCompletion'
-    > {
-  readonly config: BackendConfig
-  readonly runtimeWorkspaceId: string
-  /** The application's session id; without a session one "temp-" id for the backend's whole life. */
-  readonly modeSessionId: string
-  readonly workingDirectory: string
-
-  /** The agent program's conversation. */
-  sessionId: string | null
-  branchFromSdkSessionId: string | null
-  branchFromSdkCwd: string | null
-  branchFromSdkTurnId: string | null
-
-  /** Taken at the first turn, so that the system prompt stays the same and cached. */
-  pinnedPreferencesPrompt: string | null
-  pinnedIncludeCoAuthoredBy: boolean | null
-  preferencesDriftNotified: boolean
-
-  /** Set exactly while an attempt runs. */
-  currentQuery: Query | null
-  currentQueryAbortController: AbortController | null
-  /** Read and cleared by the attempt that the abort ended. */
-  lastAbortReason: AbortReason | null
-  /** Kept until the next turn starts: no retry begins after an abort. */
-  turnAbortReason: AbortReason | null
-  /** Waits for the next tool call; later messages are joined to it. */
-  pendingSteerMessage: string | null
-  /** The last 20 pieces of the agent program's error output. */
-  lastStderrOutput: string[]
-  readonly pendingPermissions: Map<string, PendingPermission>
-
-  readonly eventAdapter: TurnEventAdapter
-  readonly runtimeSkillPlugin: RuntimeSkillPlugin
-  readonly runtimeSkillCatalog: {
-    readonly skills: readonly LoadedSkill[]
-    readonly slugs: readonly string[]
-    resolve(name: string): LoadedSkill | undefined
-  }
-  readonly sourceManager: {
-    getActiveSlugs(): Set<string>
-    getAllSources(): LoadedSource[]
-    /** Every source counts as introduced afterwards. */
-    formatSourceState(): string
-  }
-  readonly promptBuilder: { buildContextParts(options: ContextPartsOptions, sourceState?: string): string[] }
-
-  debug(text: string): void
-  emitSecurityAudit(audit: SecurityAuditInput): void
-  getMiniAgentConfig(): MiniAgentConfig
-  getMiniSystemPrompt(): string
-  /** Source guides have to be read again, and sources are introduced again. */
-  resetPrerequisiteState(): void
-  buildRecoveryContext(): string | null
 }

@@ -5,7 +5,8 @@ import { expandPath } from '../../store/paths'
 import { loadWorkspaceConfig } from '../workspace-config'
 import { sanitizeSessionId } from './session-id'
 
-const CONTENT_FOLDERS = ['attachments', 'large-responses', 'downloads']
+/** Where a session keeps the files that its messages refer to. */
+export const CONTENT_FOLDERS = ['attachments', 'large-responses', 'downloads']
 
 export const getKorvaneRuntimeHome = (): string => requireFolder('KORVANE_RUNTIME_HOME')
 export const getKorvaneContentHome = (): string => requireFolder('KORVANE_CONTENT_HOME')

@@ -20,6 +20,7 @@ export type CreateSessionOptions = Partial<
     | 'enabledSourceSlugs'
     | 'allowedSkillSlugs'
     | 'model'
+    | 'thinkingLevel'
     | 'llmConnection'
     | 'businessWorkspaceCode'
     | 'agentId'

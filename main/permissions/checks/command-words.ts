@@ -1,10 +1,13 @@
 import { readShellSegments, segmentWords } from '../shell/segments'
 
 /** Every word of a command and every target of its redirects, each once. */
-export function getCommandWords(command: string): string[] {
+export function getCommandWords(command: string): Set<string> {
   const segments = readShellSegments(command)
-  const words = segments
-    ? segments.flatMap(segment => [...segmentWords(segment), ...segment.redirects.map(({ target }) => target.text)])
-    : (command.match(/'[^']+'|"[^"]+"|[^\s'";|&()<>]+/g) ?? []).map(word => word.replace(/^(['"])(.*)\1$/s, '$2'))
-  return [...new Set(words.map(word => word.trim()).filter(word => word !== ''))]
+  if (segments) {
+    return new Set(segments.flatMap(segment => [...segmentWords(segment), ...segment.redirects.map(getTargetText)]))
+  }
+  const words = command.matchAll(/'([^']+)'|"([^"]+)"|([^\s'";|&()<>]+)/g)
+  return new Set(Array.from(words, ([, single, double, bare]) => (single ?? double ?? bare ?? '').trim()))
 }
+
+const getTargetText = ({ target }: { target: { text: string } }): string => target.text

@@ -38,7 +38,8 @@ export function getManagedStructuredStateBashBlock(
   workspaceRootPath: string,
   baseFolder?: string,
 ): BlockMessage | undefined {
-  if (typeof input.command !== 'string') return undefined
+  // Most commands name no such file, and a long one takes its time to read.
+  if (typeof input.command !== 'string' || !input.command.replace(/['"\\]/g, '').includes('.json')) return undefined
   for (const word of getCommandWords(input.command)) {
     const path = findManagedPath(word, workspaceRootPath, baseFolder)
     if (path) {

@@ -101,8 +101,10 @@ class CandidateCollector {
       this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
     }
     for (const { operator, target } of redirects) {
-      if (/^<<|&$/.test(operator) && (operator !== '>&' || /^(?:\d+-?|-)$/.test(target.text))) continue
-      this.addWord(target, folders, true, operator !== '<')
+      const isMark = operator === '<<' || operator === '<<-'
+      const isDescriptor = /^[<>]&$/.test(operator) && /^(?:\d+-?|-)$/.test(target.text)
+      if (isMark || isDescriptor) continue
+      this.addWord(target, folders, operator !== '<<<', operator.includes('>'))
     }
   }
 
@@ -134,8 +136,9 @@ class CandidateCollector {
   private addWord(word: WordToken, folders: readonly string[], isTarget: boolean, isRedirectTarget = false): void {
     // The commands of a substitution are read by themselves.
     if (word.expansions.some(({ type }) => type === 'ProcessSubstitution')) return
-    const hasWildcard = word.marks.some(at => '*?['.includes(word.text[at] ?? ''))
-    const hasBraces = word.marks.some(at => '{}'.includes(word.text[at] ?? ''))
+    const marks = word.marks.map(at => word.text[at]).join('')
+    const hasWildcard = /[*?]|\[.*\]/.test(marks)
+    const hasBraces = /[{}]/.test(marks)
     const written = { text: word.text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
     const substituted = word.expansions.length > 0 ? substituteVariables(word, this.variables) : []
     const forms = [written, ...substituted.map(text => ({ ...UNREAD, text, hasWildcard: /[*?[]/.test(text) }))]

@@ -42,7 +42,7 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   const isFedByInput = input && texts.slice(0, executableIndex).some(text => executableName(text) === 'xargs')
   const inputs = isFedByInput ? input.texts.slice(input.executableIndex + 1) : []
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
-  if (variables.size === 0 || words.every(word => word.expansions.length === 0)) return false
+  if (words.every(word => word.expansions.length === 0)) return false
   const substituted = words.flatMap(word => {
     const values = substituteVariables(word, variables)
     return values.length > 0 ? values.flatMap(value => value.split(/\s+/)) : [word.text]
@@ -59,8 +59,14 @@ function isCatastrophicCommand(words: readonly string[], folders: readonly strin
     ? args.findIndex(arg => /^(?:-c|-command|\/[ck])$/i.test(arg))
     : -1
   if (switchAt !== -1) return isCatastrophicCommand(args.slice(switchAt + 1), folders)
-  return isCatastrophicSystemCommand(name, args, folders) || isCatastrophicRemoval(name, args, folders)
+  if (isCatastrophicSystemCommand(name, args, folders) || isCatastrophicRemoval(name, args, folders)) return true
+  // A name that only the shell knows, or a program that may run what stands behind it, such as "strace".
+  if (/[$`]/.test(name)) return isCatastrophicRemoval('rm', args, folders)
+  const removalAt = PRINTS_ITS_WORDS.test(name) ? -1 : args.findIndex(arg => executableName(arg) === 'rm')
+  return removalAt !== -1 && isCatastrophicRemoval('rm', args.slice(removalAt + 1), folders)
 }
+
+const PRINTS_ITS_WORDS = /^(?:echo|printf)$/
 
 const HELP_OR_DRY_RUN = /^(?:--help|-h|-\?|\/\?|help|--version|-whatif)$/i
 const SHUTDOWN_NOW = /^(?:now|-[hrp]|--halt|--poweroff|--reboot|\/[srph])$/i
@@ -116,7 +122,7 @@ function isCatastrophicRemoval(name: string, args: readonly string[], folders: r
     case 'chgrp':
       return hasUnixFlag(args, 'r', '--recursive') && hasCriticalTarget()
     case 'find':
-      return hasCriticalTarget() && (has(/^-delete$/i) || isCatastrophicCommand(executedByFind(args), folders))
+      return has(/^-delete$/i) && hasCriticalTarget()
     case 'dd':
       return args.some(arg => /^of=/i.test(arg) && isDevice(arg.slice(3), folders))
     case 'diskutil':
@@ -137,14 +143,3 @@ const hasUnixFlag = (args: readonly string[], letter: string, long: string): boo
     if (flag.startsWith('--')) return flag.length > 2 && long.startsWith(flag)
     return flag.startsWith('-') && (flag.slice(1).split('-')[0] ?? '').includes(letter)
   })
-
-/** The command that "find" runs, with its start folders in the place of what it finds. */
-function executedByFind(args: readonly string[]): string[] {
-  const at = args.findIndex(arg => /^-(?:exec|execdir|ok|okdir)$/.test(arg))
-  if (at === -1) return []
-  const firstTest = args.findIndex(arg => /^[-(!]/.test(arg))
-  const starts = args.slice(0, firstTest)
-  const command = args.slice(at + 1)
-  const end = command.findIndex(arg => arg === ';' || arg === '+')
-  return command.slice(0, end === -1 ? undefined : end).flatMap(arg => (arg === '{}' ? starts : [arg]))
-}

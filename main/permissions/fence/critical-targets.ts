@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
 import { host } from '../host'
-import { compileShellPathComponentPattern } from './shell-path-patterns'
+import { compileShellPathComponentPattern, hasShellPathPattern } from './shell-path-patterns'
 
 /** Only these folders themselves, not what lies in them. */
 const CRITICAL_SYSTEM_PATHS = [
@@ -41,15 +41,18 @@ function isCriticalPath(path: string): boolean {
   if (!/^(?:\/|[A-Za-z]:)/.test(path)) return false
   const components = path.split('/').filter((name, index) => index === 0 || name !== '')
   while (/^[.?*]+$/.test(components.at(-1) ?? '')) components.pop()
-  if (components.length === 1) return true
-  return [...CRITICAL_SYSTEM_PATHS, host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '')].some(critical => {
-    const names = critical.split('/')
-    return (
-      names.length === components.length &&
-      names.every((name, index) => compileShellPathComponentPattern(components[index] ?? '')(name))
-    )
+  if (components.length <= 1) return true
+  const folders = [...CRITICAL_SYSTEM_PATHS, host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '')]
+  return folders.some(folder => {
+    const names = folder.split('/')
+    return names.length === components.length && names.every((name, index) => matches(components[index] ?? '', name))
   })
 }
+
+const matches = (component: string, name: string): boolean =>
+  hasShellPathPattern(component)
+    ? compileShellPathComponentPattern(component)(name)
+    : component.toLowerCase() === name.toLowerCase()
 
 const RAW_DISK = /^(?:\/dev\/(?:r?disk|sd|hd|vd|xvd|nvme|mmcblk|mapper\/)|[A-Za-z]:\/?$)/i
 

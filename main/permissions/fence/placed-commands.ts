@@ -1,7 +1,13 @@
-import { getNestedShellText, getShellSegmentExecutableIndex, readsCommandsFromInput } from '../shell/executables'
+import {
+  executableName,
+  getNestedShellText,
+  getShellSegmentExecutableIndex,
+  readsCommandsFromInput,
+} from '../shell/executables'
 import { lexShell } from '../shell/lexer'
+import { quoteShellArgument } from '../shell/quote'
 import { type ShellSegment, segmentWords } from '../shell/segments'
-import type { LexedShell, WordToken } from '../shell/tokens'
+import type { LexedExpansion, LexedShell, WordToken } from '../shell/tokens'
 
 /** A simple command and what is known about the place where it runs. */
 export interface PlacedCommand extends Omit<ShellSegment, 'source'> {
@@ -48,7 +54,7 @@ interface FolderChange {
 
 const PIPES = new Set(['|', '|&'])
 
-const MAX_STEPS = 500
+const MAX_STEPS = 200
 const MAX_DEPTH = 10
 const MAX_FOLDERS = 8
 const MAX_VALUES = 8
@@ -65,6 +71,8 @@ class CommandReader implements CommandReading {
   readonly unread: CommandReading['unread'] = []
   readonly variables = new Map<string, string[]>()
   isExcessive = false
+  /** What the commands so far may print. */
+  private readonly printedTexts: string[] = []
   private readonly madeFolders = new Set<string>()
   private steps = 0
 
@@ -104,8 +112,9 @@ class CommandReader implements CommandReading {
         }
         continue
       }
-      const { command, end } = this.readCommand(tokens, at, { folders: place.now, input })
+      const { command, expansions, end } = readCommand(tokens, at, { folders: place.now, input })
       at = end - 1
+      for (const { inner } of expansions) if (inner) this.readTokens(inner, place.now, depth + 1)
       this.add(command, depth)
 
       const next = tokens[end]
@@ -120,47 +129,14 @@ class CommandReader implements CommandReading {
     }
   }
 
-  /** Reads up to the next operator. */
-  private readCommand(
-    tokens: LexedShell['tokens'],
-    start: number,
-    place: Pick<PlacedCommand, 'folders' | 'input'>,
-  ): { command: PlacedCommand; end: number } {
-    const command: PlacedCommand = {
-      words: [],
-      redirects: [],
-      hereDocuments: [],
-      texts: [],
-      executableIndex: 0,
-      ...place,
-    }
-    let at = start
-    for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
-      const target = tokens[at + 1]
-      if (token.kind === 'word') command.words.push(token)
-      else if (target?.kind === 'word') {
-        command.redirects.push({ operator: token.operator, target })
-        if (token.hereDocument) command.hereDocuments.push(token.hereDocument.body)
-        at++
-      }
-    }
-    command.texts = segmentWords({ ...command, source: '' })
-    command.executableIndex = getShellSegmentExecutableIndex(command.texts)
-    return { command, end: at }
-  }
-
   private add(command: PlacedCommand, depth: number): void {
     this.rememberVariables(command)
-    const { words, redirects, texts, executableIndex, folders } = command
-    for (const word of [...words, ...redirects.map(({ target }) => target)]) {
-      for (const { inner } of word.expansions) if (inner) this.readTokens(inner, folders, depth + 1)
-    }
-    const nested = getNestedShellText(texts, executableIndex)
-    for (const text of [...(nested ? [nested] : []), ...this.commandsFromInput(command)]) {
+    for (const text of [...nestedTexts(command), ...this.commandsFromInput(command)]) {
       this.spendStep()
-      this.read(text, folders, depth + 1)
+      this.read(text, command.folders, depth + 1)
     }
     this.commands.push(command)
+    if (this.printedTexts.length <= MAX_STEPS) this.printedTexts.push(...printableTexts(command))
   }
 
   /** What a shell reads as commands: its here-documents and whatever the commands before it print. */
@@ -177,8 +153,8 @@ class CommandReader implements CommandReading {
     const isSourced = hasSubstitution && /^(?:source|\.)$/.test(texts[executableIndex] ?? '')
     if (!isSourced && !readsCommandsFromInput(ownWords, executableIndex)) return []
     const ownTexts = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
-    const printed = input || hasSubstitution ? this.commands.flatMap(printableTexts) : []
-    return [...hereDocuments, ...ownTexts, ...printed].filter(text => text.trim() !== '').slice(0, MAX_STEPS + 1)
+    const printed = input || hasSubstitution ? this.printedTexts : []
+    return [...hereDocuments, ...ownTexts, ...printed].slice(0, MAX_STEPS + 1)
   }
 
   private changeFolder({ words, texts, executableIndex, folders }: PlacedCommand): FolderChange | undefined {
@@ -224,9 +200,72 @@ class CommandReader implements CommandReading {
   }
 }
 
-const printableTexts = ({ hereDocuments, texts, executableIndex }: PlacedCommand): string[] => {
-  const printed = texts.slice(executableIndex + 1)
-  return [...hereDocuments, printed.join(' '), ...printed.filter(text => /\s/.test(text))]
+/** Reads up to the next operator. */
+function readCommand(
+  tokens: LexedShell['tokens'],
+  start: number,
+  place: Pick<PlacedCommand, 'folders' | 'input'>,
+): { command: PlacedCommand; expansions: LexedExpansion[]; end: number } {
+  const words: WordToken[] = []
+  const redirects: PlacedCommand['redirects'] = []
+  const hereDocuments: string[] = []
+  const expansions: LexedExpansion[] = []
+  let at = start
+  for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
+    if (token.kind === 'word') {
+      words.push(token)
+      expansions.push(...token.expansions)
+      continue
+    }
+    if (token.hereDocument) {
+      hereDocuments.push(token.hereDocument.body)
+      expansions.push(...token.hereDocument.expansions)
+    }
+    const target = tokens[at + 1]
+    if (target?.kind !== 'word') continue
+    redirects.push({ operator: token.operator, target })
+    expansions.push(...target.expansions)
+    at++
+  }
+  const texts = segmentWords({ source: '', words, redirects, hereDocuments })
+  const executableIndex = getShellSegmentExecutableIndex(texts)
+  return { command: { ...place, words, redirects, hereDocuments, texts, executableIndex }, expansions, end: at }
+}
+
+/** Programs that hand an argument with blanks to a shell. */
+const TEXT_RUNNERS = new Set(['script', 'ssh', 'trap', 'watch'])
+
+/** The texts among a command's words that a shell will read again. */
+function nestedTexts({ texts, executableIndex }: PlacedCommand): string[] {
+  const nested = getNestedShellText(texts, executableIndex)
+  const name = executableName(texts[executableIndex] ?? '')
+  if (name === 'find') return executedByFind(texts.slice(executableIndex + 1))
+  const runsTexts =
+    TEXT_RUNNERS.has(name) || texts.slice(0, executableIndex).some(text => /^(?:-S|--split-string)/.test(text))
+  return [...(nested ? [nested] : []), ...(runsTexts ? texts.filter(text => /\s/.test(text)) : [])]
+}
+
+/** The command that "find" runs, with the folders in which it looks in the place of what it finds. */
+function executedByFind(args: readonly string[]): string[] {
+  const at = args.findIndex(arg => /^-(?:exec|execdir|ok|okdir)$/.test(arg))
+  if (at === -1) return []
+  const starts = args.slice(
+    0,
+    args.findIndex(arg => /^[-(!]/.test(arg)),
+  )
+  const command = args.slice(at + 1)
+  const end = command.findIndex(arg => arg === ';' || arg === '+')
+  const found = command.indexOf('{}')
+  const words = command
+    .slice(0, end === -1 ? undefined : end)
+    .flatMap((arg, index) => (index === found ? starts : [arg.replaceAll('{}', () => starts[0] ?? '.')]))
+  return [words.map(quoteShellArgument).join(' ')]
+}
+
+const printableTexts = ({ hereDocuments, texts: words, executableIndex }: PlacedCommand): string[] => {
+  const printed = words.slice(executableIndex + 1)
+  const texts = [...hereDocuments, printed.join(' '), ...printed.filter(text => /\s/.test(text))]
+  return texts.filter(text => text.trim() !== '')
 }
 
 const unique = (folders: readonly string[]): string[] => [...new Set(folders)].slice(0, MAX_FOLDERS)
@@ -237,10 +276,15 @@ export function substituteVariables(word: WordToken, variables: CommandReading['
   if (word.expansions.some(({ type }) => type !== 'ParameterExpansion')) return []
   let texts = ['']
   for (const part of word.text.split(/(\$\w+|\$\{[^}]*\})/)) {
-    const [, name] = /^\$\{?([A-Za-z_]\w*)\}?$/.exec(part) ?? []
-    const values = name === undefined || name === 'HOME' ? [part] : variables.get(name)
-    if (!values || (name === undefined && part.startsWith('${'))) return []
+    const values = part.startsWith('$') ? valuesOf(part, variables) : [part]
     texts = texts.flatMap(text => values.map(value => text + value)).slice(0, MAX_VALUES)
   }
   return texts
+}
+
+function valuesOf(reference: string, variables: CommandReading['variables']): readonly string[] {
+  const [, name = '', replacement] =
+    /^\$\{?([A-Za-z_]\w*)(?::?[-=+](.*))?\}?$/s.exec(reference.replace(/\}$/, '')) ?? []
+  if (name === 'HOME') return ['$HOME']
+  return [...(variables.get(name) ?? []), ...(replacement === undefined ? [] : [replacement])]
 }

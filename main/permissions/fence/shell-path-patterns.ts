@@ -38,7 +38,8 @@ export function compileShellPathComponentPattern(component: string): (name: stri
         at = ++resumeAt
       } else return false
     }
-    return parts.slice(part).every(rest => rest === '*')
+    while (parts[part] === '*') part++
+    return part === parts.length
   }
 }
 

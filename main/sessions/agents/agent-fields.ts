@@ -7,14 +7,13 @@ import type { McpClientPool } from '../../sources/mcp/mcp-client-pool'
  */
 export type BranchContextStrategy = 'sdk-fork' | 'seeded-fresh-session'
 
-/** Written by `SessionAgents` alone. */
+/** Written by `SessionAgents` and its functions alone. */
 export interface AgentFields {
   /** Set when all its callbacks are in place. */
   agent: AgentBackend | null
   /** The agent that is being created. */
   agentReady?: Promise<AgentBackend>
   mcpPool?: McpClientPool
-  envOverrides?: Record<string, string>
   branchContextStrategy?: BranchContextStrategy
   branchSeedApplied?: boolean
 }

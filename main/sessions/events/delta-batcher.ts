@@ -19,17 +19,21 @@ export class DeltaBatcher implements Service<'deltas'> {
   constructor(private readonly services: Pick<SessionServices, 'publisher'>) {}
 
   queueDelta(session: ManagedSession, { text, turnId, parentToolUseId }: AgentEventOf<'text_delta'>): void {
-    const pending = this.texts.get(session.id)
-    if (pending) return extend(pending.event, text, turnId, parentToolUseId)
-    const timer = setTimeout(() => this.flushDelta(session), DELTA_BATCH_INTERVAL_MS)
-    this.texts.set(session.id, { event: { type: 'text_delta', delta: text, turnId, parentToolUseId }, timer })
+    const pending = this.texts.get(session.id) ?? {
+      event: { type: 'text_delta', delta: '' },
+      timer: setTimeout(() => this.flushDelta(session), DELTA_BATCH_INTERVAL_MS),
+    }
+    this.texts.set(session.id, pending)
+    extend(pending.event, text, turnId, parentToolUseId)
   }
 
   queueThinkingDelta(session: ManagedSession, { text, turnId, parentToolUseId }: AgentEventOf<'thinking_delta'>): void {
-    const pending = this.thoughts.get(session.id)
-    if (pending) return extend(pending.event, text, turnId, parentToolUseId)
-    const timer = setTimeout(() => this.flushThinkingDelta(session), DELTA_BATCH_INTERVAL_MS)
-    this.thoughts.set(session.id, { event: { type: 'thinking_delta', delta: text, turnId, parentToolUseId }, timer })
+    const pending = this.thoughts.get(session.id) ?? {
+      event: { type: 'thinking_delta', delta: '' },
+      timer: setTimeout(() => this.flushThinkingDelta(session), DELTA_BATCH_INTERVAL_MS),
+    }
+    this.thoughts.set(session.id, pending)
+    extend(pending.event, text, turnId, parentToolUseId)
   }
 
   markPendingDeltaAsIntermediate(session: ManagedSession, turnId?: string, parentToolUseId?: string): void {

@@ -73,7 +73,6 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
   steer_undelivered({ turnState }, session, { message }) {
     sessionLog.info(`Steer message undelivered, re-queuing for session ${session.id}`)
     turnState.requeueSteered(session, message)
-    turnState.setInterrupted(session, true)
   },
 
   task_backgrounded: ({ publisher }, session, event) => publisher.send(session, event),
@@ -86,7 +85,10 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
     publisher.send(session, event)
   },
 
-  shell_backgrounded: ({ publisher }, session, event) => publisher.send(session, event),
+  shell_backgrounded({ background, publisher }, session, event) {
+    if (event.command) background.noteShell(session, event.shellId, event.command)
+    publisher.send(session, event)
+  },
   /** The agent ended it itself, and its tool call says so. */
   shell_killed() {},
 }

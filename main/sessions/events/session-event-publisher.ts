@@ -13,9 +13,9 @@ export class SessionEventPublisher implements Service<'publisher'> {
   }
 
   push(channel: string, target: PushTarget, ...args: unknown[]): void {
-    if (!this.sink) return sessionLog.warn('Cannot send event - no event sink')
+    if (!this.sink) sessionLog.warn('Cannot send event - no event sink')
     try {
-      this.sink(channel, target, ...args)
+      this.sink?.(channel, target, ...args)
     } catch (error) {
       // An observer's fault must not end the turn that it observes.
       sessionLog.error(`An observer of "${channel}" failed:`, error)
@@ -23,8 +23,8 @@ export class SessionEventPublisher implements Service<'publisher'> {
   }
 
   publishSessionEvent(event: SessionEvent, workspaceId: string | undefined): void {
-    if (!workspaceId) return sessionLog.warn(`Cannot send ${event.type} event - no workspaceId`)
-    this.push('session:event', { to: 'workspace', workspaceId }, event)
+    if (workspaceId) this.push('session:event', { to: 'workspace', workspaceId }, event)
+    else sessionLog.warn(`Cannot send ${event.type} event - no workspaceId`)
   }
 
   send({ id, workspace }: ManagedSession, event: SessionEventBody): void {

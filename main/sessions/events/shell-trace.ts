@@ -46,16 +46,9 @@ export function extractShellExecutionTraceDetails(structuredContent: unknown): T
     derivedResourceId: derivedResourceId(diagnostics.derivedResourceId, result),
     inlineBytes: nonNegativeInteger(diagnostics.inlineBytes),
     outputBytes: nonNegativeInteger(diagnostics.outputBytes),
-    errorCode: matching(error.code, /^FILE_[A-Z_]+$/),
+    errorCode: matching(error.code, /^FILE_[A-Z0-9_]+$/),
     errorStage: oneOf(error.stage, 'validate', 'authorize', 'prepare', 'execute', 'output', 'finalize'),
-    nextAction: oneOf(
-      error.nextAction,
-      'retry_with_new_operation',
-      'change_script',
-      'use_skill',
-      'ask_user',
-      'stop',
-    ),
+    nextAction: oneOf(error.nextAction, 'retry_with_new_operation', 'change_script', 'use_skill', 'ask_user', 'stop'),
   })
 }
 

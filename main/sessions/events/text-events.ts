@@ -64,7 +64,8 @@ function storeText({ transcript }: EventServices, session: ManagedSession, event
   const { text: content, isIntermediate, lane, turnId, parentToolUseId } = event
   const { keptMessageId, streamingTurnId } = session
   const fields = { content, isIntermediate, lane, turnId, parentToolUseId }
-  const kept = keptMessageId && turnId && turnId === streamingTurnId && transcript.change(session, keptMessageId, fields)
+  const kept =
+    keptMessageId && turnId && turnId === streamingTurnId && transcript.change(session, keptMessageId, fields)
   return kept || transcript.append(session, { role: 'assistant', ...fields })
 }
 

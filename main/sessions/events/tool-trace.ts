@@ -2,6 +2,7 @@ import type { SessionMessage } from '../../../common/sessions/session-types'
 import { shortLogHash } from '../../shell/logging/log-hash'
 import { traceOperation } from '../../shell/logging/operation-trace'
 import { isRecord } from '../../store/stored-values'
+import { isTerminal } from './tool-calls'
 import { classifyToolTraceKind, isShellExecutionToolName } from './tool-names'
 import { type TraceFields, withoutAbsent } from './trace-values'
 
@@ -51,7 +52,7 @@ const COPIED_FIELDS = [
 
 /** Whether this phase of the call still has to be traced, whatever the agent repeats. */
 export const shouldTraceAgentToolEvent = (phase: 'start' | 'result', known: SessionMessage | undefined): boolean =>
-  !known || (phase === 'result' && known.toolStatus !== 'completed' && known.toolStatus !== 'error')
+  !known || (phase === 'result' && !isTerminal(known))
 
 /** A shell command often arrives after its call has started. */
 export const shouldTraceCompleteShellToolInput = (

@@ -20,4 +20,5 @@ export const nonNegativeInteger = (value: unknown): number | undefined =>
   Number.isSafeInteger(value) ? nonNegativeNumber(value) : undefined
 
 /** Null stands for a process that had none. */
-export const exitCode = (value: unknown): number | null | undefined => (value === null ? null : nonNegativeInteger(value))
+export const exitCode = (value: unknown): number | null | undefined =>
+  value === null ? null : nonNegativeInteger(value)

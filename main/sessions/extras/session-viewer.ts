@@ -1,5 +1,4 @@
-/** KORVANE_VIEWER_URL: the service that shows published transcripts. Without it nothing can be shared. */
-const viewerUrl = (): string => process.env.KORVANE_VIEWER_URL?.trim().replace(/\/+$/, '') ?? ''
+import { viewerUrl } from '../../config/endpoints'
 
 /** The id is that of a published transcript; a new one has none yet. */
 export function requestViewer(

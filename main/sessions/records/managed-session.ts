@@ -9,7 +9,6 @@ import type { AgentFields } from '../agents/agent-fields'
 import type { StreamingFields } from '../events/streaming-fields'
 import type { DistillationFields } from '../extras/distillation-fields'
 import type { TranscriptFields } from '../registry/transcript-fields'
-import type { AuthFields } from '../requests/auth-fields'
 import { sessionLog } from '../session-platform'
 import type { BackgroundFields } from '../turns/background-fields'
 import { FinalFileDeliveryGuard } from '../turns/final-file-delivery-guard'
@@ -26,7 +25,6 @@ export interface ManagedSession
     Readonly<StreamingFields>,
     Readonly<BackgroundFields>,
     Readonly<AgentFields>,
-    Readonly<AuthFields>,
     Readonly<DistillationFields> {
   readonly workspace: Workspace
   readonly finalFileDeliveryGuard: FinalFileDeliveryGuard

@@ -41,9 +41,13 @@ export interface SettingServices {
   }
 
   auth: {
-    /** The conversation waits for this sign-in. */
-    setPendingAuthRequest(session: ManagedSession, request: AuthRequest): void
+    /** Opens the browser, unless the request is for a credential that the user types. */
+    startSignIn(session: ManagedSession, request: AuthRequest): void
+    /** The conversation goes on with the outcome. */
     completeAuthRequest(sessionId: string, result: AuthResult): Promise<void>
+    /** The user has signed in to the source elsewhere, so every conversation that waits for that goes on. */
+    completeRequestsForSource(workspaceId: string, sourceSlug: string): Promise<void>
+    /** False when no such request waits. */
     respondToCredential(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean>
   }
 

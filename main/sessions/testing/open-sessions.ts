@@ -8,6 +8,10 @@ import { SqliteStructuredStateStore } from '../../config/structured-state/sqlite
 import { configureStructuredStateStore } from '../../config/structured-state/structured-state-store'
 import { type ConfigurationOfTest, openConfiguration } from '../../config/testing'
 import { addWorkspace } from '../../config/workspaces'
+import { configureSourceApplicationPort } from '../../sources/source-port'
+import { SqliteSourceStore } from '../../sources/source-store'
+import { FileAssetService } from '../../store/file-assets/file-asset-service'
+import { AppStorageLayout } from '../../store/storage-layout'
 import { ConfigBroadcasts } from '../registry/config-broadcasts'
 import { MessageClock } from '../registry/message-clock'
 import { SessionEdits } from '../registry/session-edits'
@@ -52,6 +56,8 @@ export function openSessions(given: Partial<SessionServices> = {}): SessionsOfTe
   const store = new SqliteSessionStateStore(database)
   configureSessionStateStore(store)
   configureStructuredStateStore(new SqliteStructuredStateStore(database))
+  const layout = new AppStorageLayout({ userData: folder, home: join(folder, 'home'), logs: join(folder, 'logs') })
+  configureSourceApplicationPort(new SqliteSourceStore(database, new FileAssetService(database, layout)))
   const workspace = addWorkspace({ name: 'Sales', rootPath: join(folder, 'Sales') })
 
   const events: SessionEvent[] = []

@@ -33,7 +33,12 @@ export class ContentRun implements Service<'contentRun'> {
 }
 
 /** How the services around sessions are told which session asks. */
-export const sessionIdentity = ({ id, workspace, businessWorkspaceCode, agentId }: ManagedSession): SessionIdentity => ({
+export const sessionIdentity = ({
+  id,
+  workspace,
+  businessWorkspaceCode,
+  agentId,
+}: ManagedSession): SessionIdentity => ({
   sessionId: id,
   workspaceId: workspace.id,
   workspaceRootPath: workspace.rootPath,

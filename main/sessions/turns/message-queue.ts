@@ -23,9 +23,11 @@ export class MessageQueue implements Service<'messageQueue'> {
   runNext(session: ManagedSession, turn: Turn): void {
     const { turnState, transcript, persistence, publisher, turnRunner } = this.services
     const entry = turnState.takeNext(session)
-    if (!entry) return turnState.release(session)
-    const { id } = session
-    sessionLog.info(`Processing queued message for session ${id}`)
+    if (!entry) {
+      turnState.release(session)
+      return
+    }
+    sessionLog.info(`Processing queued message for session ${session.id}`)
     const message = entry.messageId && transcript.change(session, entry.messageId, { isQueued: undefined })
     if (message) {
       persistence.persistSession(session)
@@ -35,7 +37,7 @@ export class MessageQueue implements Service<'messageQueue'> {
     // What is being handled at this moment, such as the last events of the turn before, comes first.
     setImmediate(() => {
       turnRunner.runTurn(session, turn, entry).catch(error => {
-        sessionLog.error(`Error processing queued message of session ${id}:`, error)
+        sessionLog.error(`Error processing queued message of session ${session.id}:`, error)
       })
     })
   }

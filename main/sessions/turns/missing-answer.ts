@@ -14,9 +14,7 @@ export function reportMissingAnswer(session: ManagedSession, { transcript, publi
     role === 'error' || (role === 'assistant' && !isIntermediate)
   const asked = session.messages.findLastIndex(({ role }) => role === 'user')
   if (asked < 0 || session.messages.findLastIndex(isAnswer) > asked) return
-  sessionLog.warn(
-    `Session ${session.id} completed without assistant response - possible context overflow or API issue`,
-  )
+  sessionLog.warn(`Session ${session.id} completed without assistant response - possible context overflow or API issue`)
   const captured = getLastApiError(getSessionPath(session.workspace.rootPath, session.id))
   if (captured?.status !== 400) return
 

@@ -110,11 +110,9 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     const { turnState, transcript, publisher, events } = this.services
     const { turnPhase, agent } = session
     if (turnPhase === 'idle') return false
-    const isWaiting = ({ id, isQueued }: ManagedSession['messages'][number]) =>
-      isQueued && dropped.some(({ messageId }) => messageId === id)
-    const dropped = turnState.takeQueue(session)
-    // The user gets these texts back. Messages of the program, and one that was being sent again, are no drafts.
-    const waiting = session.messages.filter(isWaiting)
+    const droppedIds = turnState.takeQueue(session).map(({ messageId }) => messageId)
+    // The user gets these texts back. A message that was only being sent again stays.
+    const waiting = session.messages.filter(({ id, isQueued }) => isQueued && droppedIds.includes(id))
     transcript.remove(
       session,
       waiting.map(({ id }) => id),
@@ -128,9 +126,7 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       agent?.forceAbort(AbortReason.UserStop)
     }
     const isSilent = silent || turnPhase === 'ending'
-    const message = isSilent
-      ? undefined
-      : transcript.append(session, { role: 'info', content: 'Response interrupted' })
+    const message = isSilent ? undefined : transcript.append(session, { role: 'info', content: 'Response interrupted' })
     publisher.send(session, { type: 'interrupted', ...(message && { message }), ...texts })
     return true
   }

@@ -143,7 +143,6 @@ export class TurnState implements Service<'turnState'> {
       this.enqueue(session, entry)
     }
     fields.steeredMessages = []
-    fields.wasInterrupted = true
   }
 }
 

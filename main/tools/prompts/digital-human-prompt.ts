@@ -12,7 +12,7 @@ export function getDigitalHumanSystemPrompt(debugMode?: DebugMode, runtimePrompt
   const kernel = getDigitalHumanPlatformKernel()
   const debugContext = formatDebugModeContext(debugMode)
   const assets = formatDigitalHumanRuntimeAssets(runtimePromptAssets)
-  log.info('[digital-human:prompt] assemble-complete', {
+  log.info('assemble-complete', {
     preset: 'runtime',
     platformKernelChars: kernel.length,
     debugContextChars: debugContext.length,

@@ -1,0 +1,33 @@
+import { stat } from 'node:fs/promises'
+import type { HookAnswer } from '../../../platform/agent-sdk/types'
+import { IMAGE_LIMITS } from '../../config/files/image-limits'
+import type { ToolInput } from '../../permissions/checks/check-types'
+import { blockWithReason } from '../../permissions/modes/explore-rules'
+import type { TurnHost } from './turn-host'
+
+const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|bmp|tiff)$/i
+
+/** The API refuses a conversation with a too large picture for good, so a smaller copy is read in its place. */
+export async function redirectOversizeImage(host: TurnHost, input: ToolInput): Promise<HookAnswer | undefined> {
+  const path = input.file_path
+  if (typeof path !== 'string' || !IMAGE_FILE.test(path)) return undefined
+  try {
+    const { size } = await stat(path)
+    if (size <= IMAGE_LIMITS.MAX_RAW_SIZE) return undefined
+    const megabytes = (size / 1024 / 1024).toFixed(1)
+    host.debug(`Image ${path} is ${megabytes}MB, attempting resize...`)
+    const smallerCopy = await host.config.onImageResize?.(path, IMAGE_LIMITS.MAX_RAW_SIZE)
+    if (!smallerCopy) {
+      return blockWithReason(
+        `Image too large (${megabytes}MB). The API limit is 5MB base64 (~3.5MB raw). Use a smaller or compressed version.`,
+      )
+    }
+    host.debug(`Image resized, redirecting Read to: ${smallerCopy}`)
+    const updatedInput = { ...input, file_path: smallerCopy }
+    return { continue: true, hookSpecificOutput: { hookEventName: 'PreToolUse', updatedInput } }
+  } catch (error) {
+    const isMissing = error instanceof Error && 'code' in error && error.code === 'ENOENT'
+    if (!isMissing) host.debug(`Image size check failed for ${path}: ${error}`)
+    return undefined
+  }
+}

@@ -1,0 +1,91 @@
+import type { Query, SdkMessage } from '../../../platform/agent-sdk/types'
+import { log } from '../../shell/logging/product-log'
+import { AbortReason } from '../backend/backend-types'
+import type { AgentEvent, AgentEventOf } from '../events/agent-event'
+import type { RunningTurn } from './running-turn'
+import { detectInactiveSourceToolError } from './source-activation'
+import type { ToolCallGate } from './tool-call-gate'
+import { finishToolResult } from './tool-results'
+import { endTurn } from './turn-end'
+import type { TurnHost } from './turn-host'
+import { type AttemptRecord, withholdResumeError } from './turn-recovery'
+
+/** A started attempt. */
+export interface RunningAttempt {
+  message: string
+  query: Query
+  gate: ToolCallGate
+  record: AttemptRecord
+}
+
+/** Passes on what the agent program tells. True: the turn has ended, and nothing may follow. */
+export async function* relayEvents(
+  host: TurnHost,
+  turn: RunningTurn,
+  attempt: RunningAttempt,
+): AsyncGenerator<AgentEvent, boolean, undefined> {
+  const { query, gate, record } = attempt
+  for await (const message of query) {
+    record.receivedAssistantContent ||= isAssistantContent(message)
+    adoptConversation(host, message.session_id)
+    for (const event of await host.eventAdapter.adapt(message)) {
+      switch (event.type) {
+        case 'complete':
+          if (host.eventAdapter.hasDegenerateFinalResponse) record.heldComplete = event
+          else if (!record.suppressedSessionExpiredError && !record.suppressedBranchCutoffError) {
+            yield* endTurn(host, turn, event)
+            return true
+          }
+          break
+        case 'error':
+          if (!withholdResumeError(record, event)) yield event
+          break
+        case 'tool_result': {
+          const activation = gate.hasRefused(event.toolUseId) ? undefined : await activateSource(host, event)
+          if (activation?.isActive) {
+            turn.stop(AbortReason.SourceActivated)
+            const { sourceSlug } = activation
+            yield* endTurn(host, turn, { type: 'source_activated', sourceSlug, originalMessage: attempt.message })
+            return true
+          }
+          yield activation?.failure ?? (await finishToolResult(host, turn, event))
+          break
+        }
+        default:
+          if (event.type === 'info' && event.message === 'Compacted Conversation') host.resetPrerequisiteState()
+          yield event
+      }
+    }
+  }
+  return false
+}
+
+const isAssistantContent = (message: SdkMessage): boolean =>
+  message.type === 'assistant'
+    ? message.message.content.length > 0
+    : message.type === 'stream_event' && ['content_block_delta', 'message_start'].includes(message.event.type)
+
+function adoptConversation(host: TurnHost, sdkSessionId: string): void {
+  if (!sdkSessionId || sdkSessionId === host.sessionId) return
+  host.sessionId = sdkSessionId
+  host.branchOrigin = null
+  host.config.onSdkSessionIdUpdate?.(sdkSessionId)
+}
+
+/** For a call that failed because the session doesn't use the tool's source. */
+async function activateSource(
+  host: TurnHost,
+  event: AgentEventOf<'tool_result'>,
+): Promise<{ sourceSlug: string; isActive: boolean; failure?: AgentEvent } | undefined> {
+  const sourceSlug = detectInactiveSourceToolError(host, event)
+  if (!sourceSlug || !host.onSourceActivationRequest) return undefined
+  try {
+    if (await host.onSourceActivationRequest(sourceSlug)) return { sourceSlug, isActive: true }
+  } catch (error) {
+    log.warn(`[claude-agent] Activating the source ${sourceSlug} failed:`, error)
+    return undefined
+  }
+  const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`
+  const { structuredContent: _ofTheFailedCall, ...call } = event
+  return { sourceSlug, isActive: false, failure: { ...call, result, isError: true } }
+}

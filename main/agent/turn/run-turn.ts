@@ -1,0 +1,141 @@
+import { query } from '../../../platform/agent-sdk'
+import { formatPreferencesForPrompt, getCoAuthorPreference } from '../../config/preferences'
+import { getSessionPath } from '../../config/sessions/session-folders'
+import { log } from '../../shell/logging/product-log'
+import { AbortReason, type ChatOptions } from '../backend/backend-types'
+import { parseError } from '../errors/parse-error'
+import type { AgentEvent } from '../events/agent-event'
+import { type Attempt, describeRetry, forgetConversation, prepareRetry } from './prepare-retry'
+import { describeProgramFailure } from './program-failure'
+import { buildQueryOptions } from './query-options'
+import { type RunningAttempt, relayEvents } from './relay-events'
+import { RunningTurn } from './running-turn'
+import { endTurn, leaveTurn, returnSteerMessage } from './turn-end'
+import type { PinnedPreferences, TurnHost } from './turn-host'
+import { composePrompt, tracePrompt } from './turn-prompt'
+import { type AttemptRecord, decideFailure, decideStreamEnd, type Recovery } from './turn-recovery'
+
+/** An attempt ends the turn or gives the next attempt. */
+type AttemptEvents = AsyncGenerator<AgentEvent, Attempt | undefined, undefined>
+
+/** Runs a turn to its end. Whatever goes wrong is told as events, and mended by at most one retry. */
+export async function* runTurn(
+  host: TurnHost,
+  message: string,
+  options: ChatOptions,
+): AsyncGenerator<AgentEvent, void, undefined> {
+  const turn = new RunningTurn()
+  host.currentTurn = turn
+  try {
+    let attempt: Attempt | undefined = { message, options }
+    while (attempt) attempt = yield* runAttempt(host, turn, attempt)
+  } catch (error) {
+    log.error('[claude-agent] The turn could not be prepared:', error)
+    const typedError = parseError(error)
+    yield typedError.code === 'unknown_error'
+      ? { type: 'error', message: typedError.originalError ?? typedError.message }
+      : { type: 'typed_error', error: typedError }
+    yield* endTurn(host, turn)
+  } finally {
+    leaveTurn(host, turn)
+  }
+}
+
+async function* runAttempt(host: TurnHost, turn: RunningTurn, attempt: Attempt): AttemptEvents {
+  const preferences = pinPreferences(host)
+  if (hasDrifted(preferences)) {
+    const message = 'Note: Your preferences changed since this session started. Start a new session to apply changes.'
+    yield { type: 'info', message }
+  }
+  if (!attempt.message.trim()) {
+    yield { type: 'error', message: 'Cannot send empty message' }
+    return yield* endTurn(host, turn)
+  }
+  const running = await startAttempt(host, turn, attempt, preferences)
+  const { record } = running
+  let recovery: Recovery
+  try {
+    if (yield* relayEvents(host, turn, running)) return undefined
+    recovery = decideStreamEnd(record)
+  } catch (error) {
+    if (turn.abortController.signal.aborted) return yield* endStoppedTurn(host, turn, record)
+    recovery = decideFailure(error, turn.lastStderrOutput.join('\n'), record)
+  }
+  return yield* recover(host, turn, attempt, record, recovery)
+}
+
+async function startAttempt(
+  host: TurnHost,
+  turn: RunningTurn,
+  { message, options: chatOptions }: Attempt,
+  preferences: PinnedPreferences,
+): Promise<RunningAttempt> {
+  const isRetry = chatOptions.isRetry ?? false
+  const record: AttemptRecord = {
+    isRetry,
+    wasResuming: !isRetry && (host.sessionId !== null || host.branchOrigin !== null),
+    receivedAssistantContent: false,
+    suppressedSessionExpiredError: false,
+    suppressedBranchCutoffError: false,
+  }
+  turn.lastStderrOutput = []
+  const { options, gate } = await buildQueryOptions(host, turn, chatOptions, preferences)
+  const prompt = composePrompt(host, message, chatOptions)
+  tracePrompt(host, chatOptions, options, prompt)
+  host.eventAdapter.updateSessionDir(getSessionPath(host.config.workspace.rootPath, host.modeSessionId))
+  host.eventAdapter.startTurn()
+  turn.currentQuery = query({ prompt: prompt.prompt, options })
+  return { message, query: turn.currentQuery, gate, record }
+}
+
+async function* recover(
+  host: TurnHost,
+  turn: RunningTurn,
+  attempt: Attempt,
+  record: AttemptRecord,
+  recovery: Recovery,
+): AttemptEvents {
+  switch (recovery.action) {
+    case 'finish': {
+      const lastWords = host.eventAdapter.flushPending()
+      if (lastWords) yield lastWords
+      return yield* endTurn(host, turn)
+    }
+    case 'report':
+      yield recovery.event
+      return yield* endTurn(host, turn, record.heldComplete)
+    case 'diagnose':
+      yield await describeProgramFailure(host.config, recovery.errorMessage, turn.lastStderrOutput.join('\n'))
+      return yield* endTurn(host, turn)
+  }
+  if (!turn.mayRetry) return yield* endStoppedTurn(host, turn, record)
+  yield { type: 'info', message: describeRetry(host, recovery) }
+  const retry = await prepareRetry(host, turn, attempt, recovery, record.wasResuming)
+  if (!turn.mayRetry) return yield* endStoppedTurn(host, turn, record)
+  yield* returnSteerMessage(turn)
+  return retry
+}
+
+async function* endStoppedTurn(host: TurnHost, turn: RunningTurn, record: AttemptRecord): AttemptEvents {
+  // Where nothing was said that could be told again, the next turn does better without the broken-off beginning.
+  const hasHistory = Boolean(host.config.getRecoveryMessages?.().length)
+  if (!record.receivedAssistantContent && !hasHistory && host.sessionId) forgetConversation(host)
+  if (turn.endReason === AbortReason.UserStop) yield { type: 'status', message: 'Interrupted' }
+  return yield* endTurn(host, turn, record.heldComplete)
+}
+
+function pinPreferences(host: TurnHost): PinnedPreferences {
+  host.pinnedPreferences ??= {
+    prompt: formatPreferencesForPrompt(),
+    includeCoAuthoredBy: getCoAuthorPreference(),
+    isDriftNotified: false,
+  }
+  return host.pinnedPreferences
+}
+
+/** True once, when the user has changed the preferences since the session took them. */
+function hasDrifted(preferences: PinnedPreferences): boolean {
+  if (preferences.isDriftNotified || formatPreferencesForPrompt() === preferences.prompt) return false
+  preferences.isDriftNotified = true
+  return true
+}

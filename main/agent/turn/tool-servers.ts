@@ -1,0 +1,73 @@
+import { isBuiltInMcpServer } from '../../../common/official-tools'
+import type { McpServerConfig } from '../../../platform/agent-sdk/types'
+import { getOfficialImageGenerationMcpServers } from '../../tools/official/image-tool'
+import { getOfficialSearchMcpServers } from '../../tools/official/web-search-server'
+import type { SessionToolProfile } from '../../tools/session-server/session-tool-flags'
+import { getSessionScopedTools } from '../../tools/session-server/session-tool-server'
+import type { FinalFileSourceScope } from '../../tools/workspace-server/workspace-tool-callbacks'
+import { getWorkspaceMcpServers } from '../../tools/workspace-server/workspace-tool-server'
+import type { BackendConfig, ChatOptions } from '../backend/backend-types'
+import { createSourceProxyServers } from '../backend/source-proxy-servers'
+import type { AgentSessionFolders } from '../session-folders'
+import type { TurnHost } from './turn-host'
+
+/** Every tool server of a turn: the application's own, then one for each connected source. */
+export async function buildToolServers(
+  host: TurnHost,
+  options: ChatOptions,
+  folders: AgentSessionFolders,
+): Promise<Record<string, McpServerConfig>> {
+  const { config, modeSessionId: sessionId, runtimeWorkspaceId } = host
+  const { workspace, session, systemPromptPreset, mcpPool } = config
+  const workspaceContext = {
+    sessionId,
+    workspaceRootPath: workspace.rootPath,
+    workingDirectory: session?.workingDirectory,
+    workspaceId: workspace.id,
+    businessWorkspaceCode: session?.businessWorkspaceCode,
+    agentId: session?.agentId,
+    systemPromptPreset,
+    appToolsetRevision: session?.appToolsetRevision,
+    appToolsetStale: session?.appToolsetStale,
+    appToolsetStaleReason: session?.appToolsetStaleReason,
+    finalFileSourceScopes: listFinalFileScopes(config, folders),
+  }
+  const sources = Object.entries(mcpPool ? createSourceProxyServers(mcpPool) : {})
+  return {
+    session: getSessionScopedTools(sessionId, workspace.rootPath, runtimeWorkspaceId, config.envOverrides, {
+      visibilityProfile: toolProfileOf(config, options),
+      includeSessionMetadataMutators: options.allowSessionMetadataMutators,
+      includeFileResourceTools: Boolean(options.fileResources?.length),
+    }),
+    ...getOfficialImageGenerationMcpServers(
+      { ...workspaceContext, workspaceId: runtimeWorkspaceId },
+      options.selectedOfficialToolSlugs,
+    ),
+    ...getOfficialSearchMcpServers(),
+    ...(await getWorkspaceMcpServers(workspaceContext)),
+    // An older source may still have the name of one of the application's servers.
+    ...Object.fromEntries(sources.filter(([slug]) => !isBuiltInMcpServer(slug))),
+  }
+}
+
+function toolProfileOf(config: BackendConfig, { fileResourceOperation }: ChatOptions): SessionToolProfile {
+  if (fileResourceOperation === 'query') return 'file-query'
+  return config.systemPromptPreset === 'runtime' ? 'runtime' : 'default'
+}
+
+/** Where the files may lie that the agent presents as results. */
+function listFinalFileScopes(
+  { workspace, session, trustedDirectories = [] }: BackendConfig,
+  folders: AgentSessionFolders,
+): FinalFileSourceScope[] {
+  const delivered = [folders.dataFolderPath, folders.outputsFolderPath]
+  const inPlace = [
+    workspace.rootPath,
+    ...(session?.workingDirectory ? [session.workingDirectory] : []),
+    ...trustedDirectories.filter(({ access }) => access === 'read-write').map(({ path }) => path),
+  ]
+  return [
+    ...delivered.map(rootPath => ({ rootPath, delivery: 'default' as const })),
+    ...inPlace.map(rootPath => ({ rootPath, delivery: 'in-place' as const })),
+  ]
+}

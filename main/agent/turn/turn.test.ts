@@ -1,0 +1,174 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import type { AgentEvent } from '../events/agent-event'
+import type { AgentBed } from '../testing/agent-bed'
+
+vi.hoisted(() => {
+  process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
+})
+const { answerIn, ofType, openAgentBed, readTurn, SECRET_KEY } = await import('../testing/agent-bed')
+
+let bed: AgentBed
+afterEach(() => bed.close())
+
+const bash = (command: string) => ({ tools: [{ name: 'Bash', input: { command, description: 'Test' } }] })
+
+it('streams one answer, and an agent of a later start knows the conversation', async () => {
+  bed = await openAgentBed('It is blue.', 'You asked about the sky.')
+  const onSdkSessionIdUpdate = vi.fn<(id: string) => void>()
+  const agent = await bed.createAgent('s1', { onSdkSessionIdUpdate })
+  const events = await readTurn(agent.chat('What colour is the sky?'))
+  expect(ofType(events, 'text_delta').map(({ text }) => text)).toEqual(['It', ' is', ' blue.'])
+  expect(answerIn(events)).toBe('It is blue.')
+  expect(events.at(-1)).toMatchObject({ type: 'complete', usage: { inputTokens: 10, outputTokens: 5 } })
+  agent.dispose()
+
+  const sdkSessionId = onSdkSessionIdUpdate.mock.lastCall?.[0]
+  const later = await bed.createAgent('s1', { session: { id: 's1', sdkSessionId } })
+  expect(answerIn(await readTurn(later.chat('What did I ask?')))).toBe('You asked about the sky.')
+  expect(JSON.stringify(bed.model.requests[1]?.body.messages)).toContain('What colour is the sky?')
+})
+
+it('refuses a call that the checks refuse, and tells the model why', async () => {
+  bed = await openAgentBed(request => {
+    const file_path = join(bed.workspace.rootPath, 'a.txt')
+    return request.toolNames.includes('Write') ? { tools: [{ name: 'Write', input: { file_path, content: 'x' } }] } : ''
+  }, 'I may not.')
+  const agent = await bed.createAgent('s1')
+  agent.setPermissionMode('safe')
+  const events = await readTurn(agent.chat('Write a file'))
+  expect(existsSync(join(bed.workspace.rootPath, 'a.txt'))).toBe(false)
+  expect(bed.model.requests[1]?.lastText).toMatch(/^\[ERROR\] .*Explore/)
+  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: true }])
+  expect(answerIn(events)).toBe('I may not.')
+})
+
+it('waits for the user, and asks no more for what is always allowed', async () => {
+  const command = 'mkdir made'
+  bed = await openAgentBed(bash(command), 'No.', bash(command), 'Made.', bash(command), 'Again.')
+  const agent = await bed.createAgent('s1')
+  agent.setPermissionMode('ask')
+  const answers = [
+    { allowed: false, always: false },
+    { allowed: true, always: true },
+  ]
+  const asked = vi.fn()
+  agent.onPermissionRequest = request => {
+    asked(request)
+    const { allowed, always } = answers.shift() ?? { allowed: false, always: false }
+    agent.respondToPermission(request.requestId, allowed, always)
+  }
+  const made = join(bed.workspace.rootPath, 'made')
+  await readTurn(agent.chat('Make a folder'))
+  expect(existsSync(made)).toBe(false)
+  expect(bed.model.requests[1]?.lastText).toBe('User denied permission')
+  await readTurn(agent.chat('Please'))
+  expect(existsSync(made)).toBe(true)
+  await readTurn(agent.chat('Once more'))
+  expect(asked).toHaveBeenCalledTimes(2)
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ type: 'bash', command, toolName: 'Bash' })
+  expect(bed.model.requests[5]?.lastText).toContain('exists')
+})
+
+it('gives messages to the model with its next tool call, or gives them back', async () => {
+  let steer = (_text: string) => {}
+  bed = await openAgentBed(
+    () => {
+      steer('Hurry')
+      steer('up')
+      return bash('true')
+    },
+    'Done.',
+    () => {
+      steer('Too late')
+      return 'Done again.'
+    },
+  )
+  const agent = await bed.createAgent('s1')
+  expect(agent.redirect('Nobody works')).toBe(false)
+  steer = text => expect(agent.redirect(text)).toBe(true)
+  const delivered = await readTurn(agent.chat('Work'))
+  expect(bed.model.requests[1]?.lastText).toMatch(/address their message instead:\n\nHurry\n\nup$/)
+  expect(ofType(delivered, 'steer_undelivered')).toEqual([])
+  const undelivered = await readTurn(agent.chat('Work'))
+  expect(undelivered.slice(-2)).toMatchObject([
+    { type: 'steer_undelivered', message: 'Too late' },
+    { type: 'complete' },
+  ])
+  expect(agent.redirect('Over')).toBe(false)
+})
+
+it('stops with everything that runs, and works in the next turn', async () => {
+  bed = await openAgentBed(bash('echo $$ > pid; exec sleep 600'), 'Here I am.')
+  const agent = await bed.createAgent('s1')
+  const reading = readTurn(agent.chat('Sleep'))
+  const pidFile = join(bed.workspace.rootPath, 'pid')
+  await vi.waitFor(() => expect(readFileSync(pidFile, 'utf8')).toMatch(/\d\n/), 10_000)
+  const runningSleeps = () => processes().filter(command => command === 'sleep 600').length
+  expect(runningSleeps()).toBe(1)
+
+  const stoppedAt = performance.now()
+  agent.forceAbort()
+  expect((await reading).slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }])
+  await vi.waitFor(() => expect(runningSleeps()).toBe(0), 2_000)
+  expect(performance.now() - stoppedAt).toBeLessThan(2_000)
+  expect(answerIn(await readTurn(agent.chat('Are you there?')))).toBe('Here I am.')
+})
+
+/** The command lines of all processes. */
+const processes = (): string[] =>
+  readdirSync('/proc').flatMap(name => {
+    try {
+      return /^\d+$/.test(name)
+        ? readFileSync(`/proc/${name}/cmdline`, 'utf8').replace(/\0$/, '').replaceAll('\0', ' ')
+        : []
+    } catch {
+      return []
+    }
+  })
+
+it('asks beside the conversation without tools, and answers with JSON for a schema', async () => {
+  bed = await openAgentBed({ json: { city: 'Rome' } }, 'A title', { status: 401, error: 'No such key' })
+  const agent = await bed.createAgent('s1')
+  const outputSchema = { type: 'object', properties: { city: { type: 'string' } }, required: ['city'] }
+  const { text } = await agent.queryLlm({ prompt: 'Where?', outputSchema, temperature: 0, maxTokens: 50 })
+  expect(JSON.parse(text)).toEqual({ city: 'Rome' })
+  expect(await agent.generateTitle('Hello')).toBe('A title')
+  await expect(agent.queryLlm({ prompt: 'Who?' })).rejects.toThrow('No such key')
+
+  const [withSchema, title] = bed.model.requests
+  expect(withSchema?.body).toMatchObject({ temperature: 0, max_tokens: 50 })
+  expect(withSchema?.toolNames).toEqual([withSchema?.forcedTool])
+  expect(title?.toolNames).toEqual([])
+  expect(agent.getSessionId()).toBeNull()
+})
+
+it('keeps the key of the provider out of every file but the conversation', async () => {
+  const output = `echo ${SECRET_KEY}; env`
+  bed = await openAgentBed(bash(output), { status: 400, error: `Bad key ${SECRET_KEY}` })
+  const agent = await bed.createAgent('s1')
+  const events = await readTurn(agent.chat('Print'))
+  const printed = ofType(events, 'tool_result')[0]?.result ?? ''
+  expect(printed.split(SECRET_KEY)).toHaveLength(2)
+  const files = readdirSync(bed.folder, { recursive: true, encoding: 'utf8' }).filter(
+    name => !name.startsWith(join('claude', 'sessions')) && statSync(join(bed.folder, name)).isFile(),
+  )
+  expect(files).toContainEqual(expect.stringMatching(/^claude\/debug\/.*txt$/))
+  expect(files.filter(name => readFileSync(join(bed.folder, name)).includes(SECRET_KEY))).toEqual([])
+})
+
+it('reports a call of an inactive source once, and tells the model about it', async () => {
+  const tools = [{ name: 'mcp__crm__find', input: {} }]
+  bed = await openAgentBed({ tools }, 'Please send it again.')
+  const agent = await bed.createAgent('s1')
+  const config = { slug: 'crm', name: 'CRM', type: 'mcp', enabled: true, provider: 'crm' }
+  const crm = { config, folderPath: '/crm', workspaceId: 'w' }
+  agent.setAllSources([crm as unknown as Parameters<typeof agent.setAllSources>[0][number]])
+  const activate = vi.fn(async () => true)
+  agent.onSourceActivationRequest = activate
+  const events: AgentEvent[] = await readTurn(agent.chat('Find Ann'))
+  expect(activate.mock.calls).toEqual([['crm']])
+  expect(bed.model.requests[1]?.lastText).toMatch(/^STOP. Source "crm" has been activated successfully/)
+  expect(answerIn(events)).toBe('Please send it again.')
+})

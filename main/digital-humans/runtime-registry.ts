@@ -1,0 +1,53 @@
+import { installOnce } from '../store/install-once'
+import type {
+  DigitalHumanInstance,
+  DigitalHumanRuntimePolicy,
+  RoleInstance,
+  RuntimeSession,
+  TeamInstance,
+} from './runtime-records'
+
+/** All that binds a session to its digital human. */
+export interface RuntimeAggregate {
+  instance: DigitalHumanInstance
+  session: RuntimeSession
+  team: TeamInstance
+  role: RoleInstance
+  /** Saved as a new revision when both are there. */
+  policyRef?: string
+  policy?: DigitalHumanRuntimePolicy
+}
+
+/** Keeps the digital humans and what binds sessions to them. Each save is one transaction. */
+export interface DigitalHumanRuntimeRegistry {
+  /** Saves all parts or none. */
+  saveRuntimeAggregate(aggregate: RuntimeAggregate): void
+
+  saveDigitalHumanInstance(instance: DigitalHumanInstance): DigitalHumanInstance
+  getDigitalHumanInstance(instanceId: string): DigitalHumanInstance | null
+  /** The instances of all partners, newest first. */
+  listDigitalHumanInstances(): DigitalHumanInstance[]
+
+  /** Binds the agent session; everything else in the record is derived when it is read. */
+  saveSession(session: RuntimeSession): RuntimeSession
+  /** Nothing for a session that is not bound to a digital human. */
+  getSession(sessionId: string): RuntimeSession | null
+
+  saveTeam(team: TeamInstance): TeamInstance
+  getTeam(teamId: string): TeamInstance | null
+
+  saveRole(role: RoleInstance): RoleInstance
+  getRole(roleInstanceId: string): RoleInstance | null
+
+  /** Adds a revision. The tool snapshots of the digital human's sessions become stale. */
+  savePolicy(policyRef: string, policy: DigitalHumanRuntimePolicy): DigitalHumanRuntimePolicy
+  /** The newest revision. */
+  getPolicy(policyRef: string): DigitalHumanRuntimePolicy | null
+}
+
+const store = installOnce<DigitalHumanRuntimeRegistry>(
+  'DigitalHumanRuntimeStore is not configured. The main process installs it at start-up.',
+)
+
+export const configureDigitalHumanRuntimeStore = store.install
+export const getDigitalHumanRuntimeStore = store.reach

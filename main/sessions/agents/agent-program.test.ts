@@ -1,0 +1,72 @@
+import { writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { agentProgramPath } from '../../../platform/agent-program/testing/agent-program-path'
+import { startScriptedMessagesServer } from '../../../platform/agent-program/testing/scripted-messages-server'
+import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
+import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { resetClaudeConfigCheck } from '../../config/agent-program/program-config-file'
+import { getCredentialManager } from '../../config/credentials/credential-manager'
+import { addLlmConnection } from '../../config/llm/llm-connections'
+import { configureSourceApplicationPort, type SourceApplicationPort } from '../../sources/source-port'
+import { openTurns, type TurnsOfTest } from '../testing/open-turns'
+import { SessionAgents } from './session-agents'
+
+vi.hoisted(() => {
+  process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
+})
+
+let turns: TurnsOfTest
+let closeModel = async () => {}
+afterEach(async () => {
+  await turns.services.agents.dropAgent(turns.session)
+  await closeModel()
+  turns.close()
+})
+
+it('answers a message with the real agent program, and the conversation is there after a restart', async () => {
+  turns = openTurns()
+  const { folder, services, session, store, workspace } = turns
+  const file = join(workspace.rootPath, 'sales.txt')
+  const model = await startScriptedMessagesServer(
+    { text: 'Let me look.', tools: [{ name: 'Read', input: { file_path: file } }] },
+    'We sold 42.',
+  )
+  closeModel = model.close
+  writeFileSync(file, 'Sold: 42')
+  for (const [name, value] of Object.entries({
+    // Nothing here runs Python; without these an environment for it would be made.
+    DRELLIS_PYTHON: process.execPath,
+    DRELLIS_PYTHON_BASE: process.execPath,
+    KORVANE_CLAUDE_HOME: join(folder, 'claude'),
+    KORVANE_EXECUTION_ENVS_HOME: join(folder, 'envs'),
+    KORVANE_OBSERVABILITY_HOME: join(folder, 'observability'),
+    KORVANE_SDK_HOME: join(folder, 'sdk'),
+  })) {
+    process.env[name] = value
+  }
+  resetClaudeConfigCheck()
+  const appPath = dirname(dirname(await agentProgramPath()))
+  installDesktopShell(createInMemoryShell({ userData: folder, appPath, isPackaged: true }))
+  const noSources: Partial<SourceApplicationPort> = { listConfigs: () => [], loadConfig: () => null }
+  configureSourceApplicationPort(noSources as SourceApplicationPort)
+  addLlmConnection({
+    ...{ slug: 'scripted', name: 'Scripted', providerType: 'anthropic_compatible', baseUrl: model.url },
+    ...{ authType: 'api_key_with_endpoint', defaultModel: 'claude-sonnet-4-6', createdAt: 1 },
+  })
+  await getCredentialManager().setLlmApiKey('scripted', 'key')
+  services.agents = new SessionAgents(services)
+
+  await services.turnRunner.sendMessage(session.id, 'How much did we sell?')
+  await vi.waitFor(() => expect(turns.eventTypes()).toContain('complete'))
+  await services.persistence.flushSession(session.id)
+  const stored = store.loadSession(workspace.rootPath, session.id)
+  expect(stored?.messages.map(({ type, content, toolResult }) => [type, toolResult ?? content])).toEqual([
+    ['user', 'How much did we sell?'],
+    ['tool', expect.stringContaining('Sold: 42')],
+    ['assistant', 'Let me look.'],
+    ['assistant', 'We sold 42.'],
+  ])
+  expect(stored?.sdkSessionId).toBe(session.sdkSessionId)
+  expect(session.tokenUsage?.inputTokens).toBeGreaterThan(0)
+})

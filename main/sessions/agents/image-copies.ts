@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { getSessionDataPath } from '../../config/sessions/session-folders'
+import { resizeImageForAPI } from '../../shell/images'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+
+/** Makes a copy of an image that the model can take, and gives its path. Null when that fails. */
+export async function copyImageForModel(
+  { id, workspace }: ManagedSession,
+  imagePath: string,
+  maxSizeBytes: number,
+): Promise<string | null> {
+  try {
+    const original = await readFile(imagePath)
+    const copy = await resizeImageForAPI(original, { maxSizeBytes })
+    if (!copy) return null
+    const { buffer, width, height, format } = copy
+    const folder = join(getSessionDataPath(workspace.rootPath, id), 'tmp')
+    await mkdir(folder, { recursive: true })
+    const copyPath = join(folder, `resized-${randomUUID()}.${format === 'jpeg' ? 'jpg' : 'png'}`)
+    await writeFile(copyPath, buffer)
+    sessionLog.info(`Image resized for Read: ${mebibytes(original)}MB → ${mebibytes(buffer)}MB (→ ${width}×${height})`)
+    return copyPath
+  } catch (error) {
+    sessionLog.error('Image resize failed:', error)
+    return null
+  }
+}
+
+const mebibytes = ({ length }: Uint8Array): string => (length / 1024 ** 2).toFixed(1)

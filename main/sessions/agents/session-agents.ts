@@ -1,0 +1,115 @@
+import type { AgentBackend } from '../../agent/backend/backend-types'
+import {
+  buildBackendHostRuntimeContext,
+  type ResolvedBackendContext,
+  resolveBackendContext,
+} from '../../agent/creation/backend-context'
+import { createBackendFromResolvedContext } from '../../agent/creation/backend-factory'
+import { getSessionPath } from '../../config/sessions/session-folders'
+import { loadWorkspaceConfig } from '../../config/workspace-config'
+import { perf } from '../../shell/perf'
+import { McpClientPool } from '../../sources/mcp/mcp-client-pool'
+import { assertNotLegacyDotAiSessionRoot } from '../records/legacy-root'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service } from '../session-services'
+import { connectAgent, reportSignInProblems } from './agent-callbacks'
+import { describeAgent } from './agent-config'
+import type { AgentFields } from './agent-fields'
+import type { AgentServices } from './agent-services'
+import type { BrowserPaneManager } from './browser-pane-manager'
+
+/** Each session has one agent, from its first use until the session ends or the agent has to be made anew. */
+export class SessionAgents implements Service<'agents'> {
+  private browserPaneManager: BrowserPaneManager | undefined
+
+  constructor(
+    private readonly services: AgentServices,
+    private readonly createBackend: typeof createBackendFromResolvedContext = createBackendFromResolvedContext,
+  ) {}
+
+  async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
+    const fields: AgentFields = session
+    if (fields.agent) return fields.agent
+    fields.agentReady ??= perf
+      .measure('agent.create', () => this.create(session), { sessionId: session.id })
+      .finally(() => {
+        fields.agentReady = undefined
+      })
+    return fields.agentReady
+  }
+
+  async dropAgent(session: ManagedSession): Promise<void> {
+    const fields: AgentFields = session
+    // One that is just being created would outlive its session.
+    await fields.agentReady?.catch(() => {})
+    const { agent, mcpPool } = fields
+    fields.agent = null
+    fields.mcpPool = undefined
+    // At once: it takes the session's tool callbacks with it, and the next agent registers its own.
+    agent?.dispose()
+    await mcpPool?.dispose()
+  }
+
+  setBrowserPaneManager(manager: BrowserPaneManager): void {
+    this.browserPaneManager = manager
+    manager.setSessionPathResolver(sessionId => this.services.registry.getSessionPath(sessionId))
+  }
+
+  getBrowserPaneManager(): BrowserPaneManager | undefined {
+    return this.browserPaneManager
+  }
+
+  private async create(session: ManagedSession): Promise<AgentBackend> {
+    const { id, workspace, workingDirectory, sdkCwd, branchFromSdkCwd, sdkSessionId } = session
+    const workspaceRootPath = workspace.rootPath
+    assertNotLegacyDotAiSessionRoot({ workspaceRootPath, workingDirectory, sdkCwd, branchFromSdkCwd })
+    const context = resolveBackendContext({
+      sessionConnectionSlug: session.llmConnection,
+      workspaceDefaultConnectionSlug: loadWorkspaceConfig(workspaceRootPath)?.defaults.defaultLlmConnection,
+      managedModel: session.model,
+    })
+    this.lockConnection(session, context)
+    await this.services.toolset.captureAppToolsetRevision(session)
+
+    const sessionPath = getSessionPath(workspaceRootPath, id)
+    const mcpPool = new McpClientPool({ debug: sessionLog.debug, workspaceRootPath, sessionPath })
+    let agent: AgentBackend | undefined
+    try {
+      const coreConfig = describeAgent(this.services, session, context, mcpPool)
+      agent = this.createBackend({ context, coreConfig, hostRuntime: buildBackendHostRuntimeContext() })
+      const resuming = sdkSessionId ? ' (resuming)' : ''
+      sessionLog.info(
+        `Created ${context.provider} agent for session ${id} (model: ${context.resolvedModel})${resuming}`,
+      )
+      await reportSignInProblems(this.services, session, agent)
+      mcpPool.setSummarizeCallback(agent.getSummarizeCallback())
+      connectAgent(this.services, session, agent)
+    } catch (error) {
+      agent?.dispose()
+      await mcpPool.dispose()
+      throw error
+    }
+    const fields: AgentFields = session
+    fields.mcpPool = mcpPool
+    fields.agent = agent
+    return agent
+  }
+
+  /** A session stays with the connection that its first agent had. */
+  private lockConnection(session: ManagedSession, { connection }: ResolvedBackendContext): void {
+    const { id, connectionLocked } = session
+    if (!connection) {
+      sessionLog.warn(`No LLM connection found for session ${id}, using default anthropic provider`)
+      return
+    }
+    const { slug, providerType } = connection
+    if (!connectionLocked) {
+      this.services.persistence.changeHeader(session, { llmConnection: slug, connectionLocked: true })
+      sessionLog.info(`Locked session ${id} to connection "${slug}"`)
+      const event = { type: 'connection_changed', connectionSlug: slug, supportsBranching: true } as const
+      this.services.publisher.send(session, event)
+    }
+    sessionLog.info(`Using LLM connection "${slug}" (${providerType}) for session ${id}`)
+  }
+}

@@ -1,0 +1,52 @@
+import type { AgentBackend } from '../../agent/backend/backend-types'
+import { getSessionPath } from '../../config/sessions/session-folders'
+import { isSourceUsable } from '../../sources/source-kinds'
+import { getSourcesBySlugs, loadSource } from '../../sources/sources'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import { buildServersFromSources } from '../sources/source-servers'
+import type { AgentServices } from './agent-services'
+
+/** The agent called a tool of a source that its session doesn't use yet. Answers whether it can have the source. */
+export async function activateSource(
+  { persistence, publisher }: AgentServices,
+  session: ManagedSession,
+  agent: AgentBackend,
+  slug: string,
+): Promise<boolean> {
+  const { id, workspace, tokenRefreshManager } = session
+  const { rootPath } = workspace
+  sessionLog.info(`Source activation request for session ${id}: ${slug}`)
+  const source = loadSource(rootPath, slug)
+  if (!source) return refuse(`Source ${slug} not found in workspace`)
+  if (!isSourceUsable(source)) return refuse(`Source ${slug} is not usable (disabled or requires authentication)`)
+
+  const sources = getSourcesBySlugs(rootPath, withSlug(session, slug))
+  const { mcpServers, apiServers, errors } = await buildServersFromSources(
+    sources,
+    getSessionPath(rootPath, id),
+    tokenRefreshManager,
+    agent.getSummarizeCallback(),
+  )
+  if (errors.length > 0) sessionLog.warn('Source build errors during auto-enable:', errors)
+  if (!Object.hasOwn(mcpServers, slug) && !Object.hasOwn(apiServers, slug)) {
+    return refuse(`Source ${slug} failed to build`)
+  }
+  const usableSlugs = sources.filter(isSourceUsable).map(({ config }) => config.slug)
+  await agent.setSourceServers(mcpServers, apiServers, usableSlugs)
+  // Read again: the user may have switched sources in the meantime.
+  const enabledSourceSlugs = withSlug(session, slug)
+  persistence.changeHeader(session, { enabledSourceSlugs })
+  sessionLog.info(`Auto-enabled source ${slug} for session ${id}`)
+  publisher.send(session, { type: 'sources_changed', enabledSourceSlugs })
+  return true
+}
+
+function withSlug({ enabledSourceSlugs = [] }: ManagedSession, slug: string): string[] {
+  return enabledSourceSlugs.includes(slug) ? enabledSourceSlugs : [...enabledSourceSlugs, slug]
+}
+
+function refuse(reason: string): false {
+  sessionLog.warn(reason)
+  return false
+}

@@ -1,0 +1,46 @@
+import { PERMISSION_MODE_ORDER, type PermissionMode } from '../../../common/config/permission-modes'
+import { getPermissionMode } from '../../permissions/modes/mode-manager'
+import type { SpawnSessionRequest, SpawnSessionResult } from '../../tools/session-server/session-tool-callbacks'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { AgentServices } from './agent-services'
+
+/** Starts a session beside the agent's own, and doesn't wait for its answer. */
+export async function spawnSession(
+  { registry, creation, attachments, turnRunner }: AgentServices,
+  session: ManagedSession,
+  request: SpawnSessionRequest,
+): Promise<SpawnSessionResult> {
+  const { prompt, name, workingDirectory } = request
+  sessionLog.info(`Spawning session from ${session.id}: ${name ?? '(unnamed)'}`)
+  const { id } = await creation.createSession(session.workspace.id, {
+    name,
+    workingDirectory,
+    llmConnection: request.llmConnection ?? session.llmConnection,
+    model: request.model ?? session.model,
+    enabledSourceSlugs: request.enabledSourceSlugs ?? session.enabledSourceSlugs,
+    labels: request.labels ?? session.labels,
+    permissionMode: cappedMode(request.permissionMode, getPermissionMode(session.id)),
+    allowedSkillSlugs: session.allowedSkillSlugs,
+    triggeredBy: session.triggeredBy,
+    businessWorkspaceCode: session.businessWorkspaceCode,
+    agentId: session.agentId,
+    systemPromptAppend: session.systemPromptAppend,
+  })
+  const spawned = registry.get(id)
+  if (!spawned) throw new Error(`Spawned session is unavailable: ${id}`)
+  const extraFolders = workingDirectory ? [workingDirectory] : []
+  const stored = await attachments.storeToolAttachments(spawned, request.attachments, extraFolders)
+  turnRunner
+    .sendMessage(id, prompt, stored)
+    .catch(error => sessionLog.error(`Failed to send message to spawned session ${id}:`, error))
+  const { llmConnection: connection, model } = spawned
+  return { sessionId: id, name: spawned.name ?? name ?? id, status: 'started', connection, model }
+}
+
+/** An agent can't get more freedom than the user gave it by starting another one. */
+function cappedMode(requested: PermissionMode | undefined, own: PermissionMode): PermissionMode {
+  if (requested === undefined) return own
+  const allowed = PERMISSION_MODE_ORDER.slice(0, PERMISSION_MODE_ORDER.indexOf(own) + 1)
+  return allowed.includes(requested) ? requested : own
+}

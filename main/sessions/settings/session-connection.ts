@@ -1,0 +1,65 @@
+import { resolveSessionConnection } from '../../agent/creation/backend-context'
+import { getLlmConnection } from '../../config/llm/llm-connections'
+import { loadWorkspaceConfig } from '../../config/workspace-config'
+import { withoutAlias } from '../creation/session-defaults'
+import { type ManagedSession, resolveSupportsBranching } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service, SessionServices } from '../session-services'
+
+type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+
+/** Which model answers in a session, and over which connection. */
+export class SessionConnection implements Service<'connection'> {
+  constructor(private readonly services: Services) {}
+
+  async setSessionConnection(sessionId: string, connectionSlug: string): Promise<void> {
+    const { registry, persistence, publisher } = this.services
+    const session = registry.load(sessionId)
+    const problem = findProblem(session, sessionId, connectionSlug)
+    if (!session || problem) {
+      sessionLog.warn(`[setSessionConnection] ${problem}`)
+      throw new Error(problem)
+    }
+    await persistence.saveHeader(session, { llmConnection: connectionSlug })
+    sessionLog.info(`Set LLM connection for session ${sessionId} to ${connectionSlug}`)
+    const supportsBranching = resolveSupportsBranching(session)
+    publisher.send(session, { type: 'connection_changed', connectionSlug, supportsBranching })
+  }
+
+  async updateSessionModel(
+    sessionId: string,
+    _workspaceId: string,
+    model: string | null,
+    connectionSlug?: string,
+  ): Promise<void> {
+    const { registry, persistence, publisher } = this.services
+    const session = registry.load(sessionId)
+    if (!session) return
+    const isFree = connectionSlug && !session.connectionLocked
+    const change = { model: model ?? undefined, ...(isFree && { llmConnection: connectionSlug }) }
+    await persistence.saveHeader(session, change)
+    if (session.agent) {
+      const effectiveModel = resolveEffectiveModel(session)
+      if (!effectiveModel) {
+        return sessionLog.warn(
+          `[updateSessionModel] No effective model resolved for session ${sessionId}; keeping current agent model`,
+        )
+      }
+      session.agent.setModel(effectiveModel)
+    }
+    publisher.send(session, { type: 'session_model_changed', model })
+    sessionLog.info(`Session ${sessionId} model updated to: ${model ?? '(global config)'}`)
+  }
+}
+
+function findProblem(session: ManagedSession | null, sessionId: string, slug: string): string | undefined {
+  if (!session) return `Session ${sessionId} not found`
+  if (session.messageCount) return 'Cannot change connection after session has started'
+  return getLlmConnection(slug) ? undefined : `LLM connection "${slug}" not found`
+}
+
+function resolveEffectiveModel({ workspace, llmConnection, model }: ManagedSession): string | undefined {
+  const defaults = loadWorkspaceConfig(workspace.rootPath)?.defaults
+  const chosen = withoutAlias(model || defaults?.model)
+  return chosen ?? resolveSessionConnection(llmConnection, defaults?.defaultLlmConnection)?.defaultModel
+}

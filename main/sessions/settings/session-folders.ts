@@ -1,0 +1,39 @@
+import { invalidateSkillsCache } from '../../config/skills/skill-port'
+import { invalidateContextFileCache } from '../../tools/prompts/project-context-files'
+import { normalizeTrustedDirectories } from '../creation/trusted-directories'
+import { isValidWorkingDirectory } from '../creation/working-directory'
+import { sessionLog } from '../session-platform'
+import type { Service, SessionServices } from '../session-services'
+
+type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+
+/** Where agents work, and which folders outside the workspace are open to them. */
+export class SessionFolders implements Service<'folders'> {
+  constructor(private readonly services: Services) {}
+
+  updateWorkingDirectory(sessionId: string, workingDirectory: string): void {
+    const { registry, persistence, publisher } = this.services
+    const session = registry.load(sessionId)
+    if (!session) return
+    const check = isValidWorkingDirectory(workingDirectory)
+    if (!check.valid) {
+      sessionLog.warn(`Session ${sessionId}: rejected working directory — ${check.reason}`)
+      publisher.send(session, { type: 'working_directory_error', error: check.reason })
+      return
+    }
+    invalidateContextFileCache(workingDirectory)
+    invalidateSkillsCache()
+    // Once it has started, the agent program finds its conversation only from the folder that it began in.
+    const isUntouched = !session.messageCount && !session.sdkSessionId && !session.agent
+    persistence.changeHeader(session, { workingDirectory, ...(isUntouched && { sdkCwd: workingDirectory }) })
+    session.agent?.updateWorkingDirectory(workingDirectory)
+    publisher.send(session, { type: 'working_directory_changed', workingDirectory })
+  }
+
+  updateWorkspaceTrustedDirectories(workspaceId: string, trustedDirectories: unknown): void {
+    const directories = normalizeTrustedDirectories(trustedDirectories)
+    for (const { workspace, agent } of this.services.registry.all()) {
+      if (workspace.id === workspaceId) agent?.updateTrustedDirectories(directories)
+    }
+  }
+}

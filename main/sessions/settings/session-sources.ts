@@ -1,0 +1,57 @@
+import type { AgentBackend } from '../../agent/backend/backend-types'
+import { cleanupSourceRuntimeArtifacts } from '../../agent/creation/source-cleanup'
+import { isSourceUsable } from '../../sources/source-kinds'
+import { getSourcesBySlugs, loadAllSources } from '../../sources/sources'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service, SessionServices } from '../session-services'
+import { applySourceServers } from '../sources/source-servers'
+
+type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+
+/** Which sources a session uses. A live agent gets changes at once, also in the middle of a turn. */
+export class SessionSources implements Service<'sources'> {
+  constructor(private readonly services: Services) {}
+
+  async setSessionSources(sessionId: string, sourceSlugs: string[]): Promise<void> {
+    const { registry, persistence, publisher } = this.services
+    const session = registry.load(sessionId)
+    if (!session) throw new Error(`Session not found: ${sessionId}`)
+    const { enabledSourceSlugs = [], workspace, agent } = session
+    const { rootPath } = workspace
+    persistence.changeHeader(session, { enabledSourceSlugs: sourceSlugs })
+    const disabledSlugs = enabledSourceSlugs.filter(slug => !sourceSlugs.includes(slug))
+    await cleanupSourceRuntimeArtifacts(rootPath, disabledSlugs).catch(error =>
+      sessionLog.warn('Failed to clean up source runtime artifacts:', error),
+    )
+    if (agent) {
+      const sources = getSourcesBySlugs(rootPath, sourceSlugs)
+      agent.setAllSources(loadAllSources(rootPath))
+      const { mcpCount, apiCount } = await applySourceServers(session, agent, sources)
+      const total = `(${sources.length} total)`
+      sessionLog.info(`Applied ${mcpCount} MCP + ${apiCount} API sources to active agent ${total}`)
+    }
+    publisher.send(session, { type: 'sources_changed', enabledSourceSlugs: sourceSlugs })
+    sessionLog.info(`Session ${sessionId} sources updated: ${sourceSlugs.length} sources`)
+  }
+
+  async reloadSourcesForWorkspace(workspaceRootPath: string): Promise<void> {
+    for (const session of this.services.registry.all()) {
+      const { id, workspace, turnPhase, agent } = session
+      // Without an agent the sources are read when there is one.
+      if (workspace.rootPath !== workspaceRootPath || !agent) continue
+      if (turnPhase === 'idle') await reloadSessionSources(session, agent)
+      else sessionLog.info(`Skipping source reload for session ${id} (processing)`)
+    }
+  }
+}
+
+async function reloadSessionSources(session: ManagedSession, agent: AgentBackend): Promise<void> {
+  const { id, workspace, enabledSourceSlugs = [] } = session
+  sessionLog.info(`Reloading sources for session ${id}`)
+  const sources = loadAllSources(workspace.rootPath)
+  agent.setAllSources(sources)
+  const enabled = sources.filter(source => enabledSourceSlugs.includes(source.config.slug) && isSourceUsable(source))
+  const { mcpCount, apiCount } = await applySourceServers(session, agent, enabled, enabledSourceSlugs)
+  sessionLog.info(`Sources reloaded for session ${id}: ${mcpCount} MCP, ${apiCount} API`)
+}

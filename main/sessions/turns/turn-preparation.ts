@@ -1,0 +1,131 @@
+import { normalizeOfficialToolSlugs } from '../../../common/official-tools'
+import type { SessionMessage } from '../../../common/sessions/session-types'
+import type { AgentBackend } from '../../agent/backend/backend-types'
+import { type PerfSpan, perf } from '../../shell/perf'
+import { shouldExposeSessionMetadataMutators } from '../creation/metadata-tool-intent'
+import { labelByMessage } from '../extras/auto-labels'
+import type { ManagedSession } from '../records/managed-session'
+import { generateMessageId, getLastFinalAssistantMessageId } from '../records/message-records'
+import { sessionLog } from '../session-platform'
+import type { SessionServices } from '../session-services'
+import type { QueuedMessage } from './turn-fields'
+import type { TurnStep } from './turn-step'
+
+export type PreparationServices = Pick<
+  SessionServices,
+  | 'clock'
+  | 'transcript'
+  | 'persistence'
+  | 'publisher'
+  | 'turnState'
+  | 'turnContext'
+  | 'agents'
+  | 'titles'
+  | 'preferences'
+>
+
+/** A turn whose agent is ready for its message. */
+export interface PreparedTurn {
+  entry: QueuedMessage
+  agent: AgentBackend
+  userMessageId: string
+  selectedOfficialToolSlugs: string[]
+  allowSessionMetadataMutators: boolean
+  span: PerfSpan
+}
+
+/** Whether the tools that change the session's labels and status are offered together with this message. */
+export const offersMetadataTools = (session: ManagedSession, { message, options = {} }: QueuedMessage): boolean =>
+  shouldExposeSessionMetadataMutators(message, {
+    explicitlyAllowed: options.allowSessionMetadataMutators,
+    startedByAutomation: session.triggeredBy !== undefined,
+  })
+
+/** Takes the message into the transcript and gets the agent ready. `earlierStream` ends with the turn before. */
+export async function prepareTurn(
+  services: PreparationServices,
+  session: ManagedSession,
+  entry: QueuedMessage,
+  earlierStream: Promise<void>,
+  step: TurnStep,
+): Promise<PreparedTurn> {
+  const { turnContext, agents, titles } = services
+  const { message, options = {}, messageId } = entry
+  const { internal = false, skillSlugs = [] } = options
+  const isNew = !messageId && !internal
+  const userMessage = isNew ? acceptUserMessage(services, session, entry) : findUserMessage(session, entry)
+  if (isNew) await step(titles.nameAfterFirstMessage(session, userMessage))
+  if (!internal) labelByMessage(session, message, services)
+
+  await step(earlierStream)
+  await step(turnContext.prepareRuntimePolicyForTurn(session, message, internal))
+  startTurn(services, session, { ...entry, messageId: internal ? undefined : userMessage.id }, userMessage.id)
+  if (skillSlugs.length > 0) await step(enableSkillSources(services, session, skillSlugs))
+
+  const span = perf.span('session.sendMessage', { sessionId: session.id })
+  const agent = await step(agents.getOrCreateAgent(session))
+  span.mark('agent.ready')
+  await step(turnContext.applySourceRuntime(session, agent, span))
+  return {
+    entry,
+    agent,
+    userMessageId: userMessage.id,
+    selectedOfficialToolSlugs: internal ? [] : normalizeOfficialToolSlugs(options.selectedOfficialToolSlugs),
+    allowSessionMetadataMutators: offersMetadataTools(session, entry),
+    span,
+  }
+}
+
+function acceptUserMessage(
+  { transcript, persistence, publisher }: PreparationServices,
+  session: ManagedSession,
+  { message: content, storedAttachments: attachments, options }: QueuedMessage,
+): SessionMessage {
+  const message = transcript.append(session, { role: 'user', content, attachments, badges: options?.badges })
+  persistence.persistSession(session)
+  const { optimisticMessageId } = options ?? {}
+  publisher.send(session, { type: 'user_message', message, status: 'accepted', optimisticMessageId })
+  return message
+}
+
+/** Messages of the program itself stand in no transcript; only their id is used. */
+function findUserMessage(session: ManagedSession, { messageId, message }: QueuedMessage): SessionMessage {
+  if (!messageId) return { id: generateMessageId(), role: 'user', content: message, timestamp: Date.now() }
+  const found = session.messages.findLast(({ id }) => id === messageId)
+  if (!found) throw new Error(`Existing message ${messageId} not found`)
+  return found
+}
+
+function startTurn(
+  { turnState }: PreparationServices,
+  session: ManagedSession,
+  lastSent: QueuedMessage,
+  userMessageId: string,
+): void {
+  const guard = session.finalFileDeliveryGuard
+  const continuation = lastSent.options?.internal === true && guard.hasQueuedContinuation()
+  turnState.start(session, {
+    lastSent,
+    currentClientTurnId: guard.beginTurn(userMessageId, { continuation }),
+    turnStartFinalMessageId: getLastFinalAssistantMessageId(session.messages),
+  })
+}
+
+/** A source that can't be switched on costs the turn only that source. */
+async function enableSkillSources(
+  { turnContext, publisher }: PreparationServices,
+  session: ManagedSession,
+  skillSlugs: readonly string[],
+): Promise<void> {
+  try {
+    const { toEnable, skipped } = await turnContext.prepareSkillSourcePreload(session, skillSlugs)
+    if (skipped.length > 0) {
+      sessionLog.warn(`Skill requires sources that are not usable (missing or unauthenticated): ${skipped.join(', ')}`)
+    }
+    if (toEnable.length === 0) return
+    sessionLog.info(`Pre-enabled sources for skill invocation: ${toEnable.join(', ')}`)
+    publisher.send(session, { type: 'sources_changed', enabledSourceSlugs: session.enabledSourceSlugs ?? [] })
+  } catch (error) {
+    sessionLog.warn(`Failed to pre-enable skill sources for session ${session.id}:`, error)
+  }
+}

@@ -1,0 +1,186 @@
+import type { SendMessageOptions, StoredAttachment } from '../../../common/sessions/session-types'
+import { traceOperation } from '../../shell/logging/operation-trace'
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import { sessionRuntimeHooks } from '../session-runtime-hooks'
+import type { ChatLoopResult, Service, SessionServices } from '../session-services'
+import { reportMissingAnswer } from './missing-answer'
+import { type ChatServices, chatWithAgent } from './turn-chat'
+import type { QueuedMessage, Turn } from './turn-fields'
+import { offersMetadataTools, type PreparationServices, type PreparedTurn, prepareTurn } from './turn-preparation'
+import { type TurnStep, TurnStopped } from './turn-step'
+
+/** How long an agent may take to end its stream before it is replaced. */
+const STREAM_END_TIMEOUT_MS = 5_000
+const AUTH_FAILURE = 'Authentication failed. Please check your credentials.'
+
+type Services = PreparationServices &
+  ChatServices &
+  Pick<SessionServices, 'registry' | 'edits' | 'turnEnd' | 'messageQueue' | 'userInput'>
+
+/** Takes messages to the agent, one turn at a time. */
+export class TurnRunner implements Service<'turnRunner'> {
+  /** After a hand-off, a stream outlives its turn. */
+  private readonly openStreams = new WeakMap<ManagedSession, Promise<unknown>>()
+
+  constructor(private readonly services: Services) {}
+
+  async sendMessage(
+    sessionId: string,
+    message: string,
+    storedAttachments?: StoredAttachment[],
+    options: SendMessageOptions = {},
+  ): Promise<void> {
+    const { registry, transcript, persistence, turnState, orchestrator, messageQueue, edits } = this.services
+    if (persistence.isClosed()) throw new Error('The application is quitting')
+    const session = registry.load(sessionId)
+    if (!session) throw new Error(`Session ${sessionId} not found`)
+    const entry = { message, storedAttachments, options }
+    traceMessage('enter', session, entry)
+    await transcript.ensureMessagesLoaded(session)
+    if (persistence.isAbandoned(session)) throw new Error(`Session ${sessionId} not found`)
+
+    // From here to the claim nothing is awaited: of several messages at once, one gets the turn.
+    messageQueue.processNextQueuedMessage(sessionId)
+    const turn = turnState.claim(session)
+    if (!turn) {
+      const allowSessionMetadataMutators = offersMetadataTools(session, entry)
+      orchestrator.handleProcessingMessage(session, { ...entry, allowSessionMetadataMutators })
+    }
+    await Promise.all([edits.clearPendingPlanExecution(sessionId), turn && this.runTurn(session, turn, entry)])
+  }
+
+  async runTurn(session: ManagedSession, turn: Turn, entry: QueuedMessage): Promise<void> {
+    const { turnState, turnEnd, messageQueue } = this.services
+    const step: TurnStep = async work => {
+      const result = await work
+      if (turnState.isCancelled(session, turn)) throw new TurnStopped()
+      return result
+    }
+    let prepared: PreparedTurn | undefined
+    try {
+      prepared = await prepareTurn(this.services, session, entry, this.earlierStreamEnd(session), step)
+      traceMessage('accepted', session, entry)
+      await this.converse(session, turn, prepared, step)
+    } catch (error) {
+      if (!(error instanceof TurnStopped)) this.reportFailure(session, turn, entry, error)
+      await turnEnd.onProcessingStopped(session, turn, error instanceof TurnStopped ? 'interrupted' : 'error')
+      // The caller learns of a message that never reached the agent.
+      if (!prepared && !(error instanceof TurnStopped)) throw error
+    } finally {
+      // After a hand-off, what was queued before it goes on now, unless the user was faster.
+      messageQueue.processNextQueuedMessage(session.id)
+    }
+  }
+
+  private async converse(session: ManagedSession, turn: Turn, prepared: PreparedTurn, step: TurnStep): Promise<void> {
+    const { turnEnd, agents } = this.services
+    const chat = chatWithAgent(this.services, session, turn, prepared, step)
+    this.openStreams.set(session, chat)
+    let result: ChatLoopResult
+    try {
+      result = await chat
+    } finally {
+      if (this.openStreams.get(session) === chat) this.openStreams.delete(session)
+    }
+    switch (result.disposition) {
+      case 'complete':
+        reportMissingAnswer(session, this.services)
+        return turnEnd.onProcessingStopped(session, turn, 'complete')
+      case 'already_stopped':
+        return
+      case 'auth_retry_pending':
+        sessionLog.info(`[auth-retry] Destroying agent for session ${session.id}`)
+        await agents.dropAgent(session)
+        break
+      case 'interrupted':
+      case 'unexpected':
+    }
+    await turnEnd.onProcessingStopped(session, turn, 'interrupted')
+  }
+
+  private reportFailure(session: ManagedSession, turn: Turn, entry: QueuedMessage, error: unknown): void {
+    const { turnState, transcript, publisher } = this.services
+    if (!turnState.isCurrent(session, turn)) return
+    sessionLog.error(`Error in chat of session ${session.id}:`, error)
+    const errorSource = entry.authRetry ? 'auth-retry' : entry.messageId ? 'chat-queue' : 'chat'
+    sessionRuntimeHooks().captureException(error, { errorSource, sessionId: session.id })
+    const text = error instanceof Error && error.message ? error.message : 'Unknown error'
+    if (entry.authRetry) {
+      const { errorCode } = entry.authRetry
+      const { timestamp } = transcript.append(session, { role: 'error', content: AUTH_FAILURE, errorCode })
+      publisher.send(session, { type: 'error', error: AUTH_FAILURE, timestamp })
+    } else publisher.send(session, { type: 'error', error: text })
+  }
+
+  /** Two conversations with one agent would mix, so the next turn waits, and replaces an agent that hangs. */
+  private async earlierStreamEnd(session: ManagedSession): Promise<void> {
+    const stream = this.openStreams.get(session)
+    if (!stream || (await endsInTime(stream))) return
+    sessionLog.warn(`The agent of session ${session.id} did not end its last answer, replacing it`)
+    await this.services.agents.dropAgent(session)
+  }
+
+  async cancelProcessing(sessionId: string, silent = false): Promise<void> {
+    const { registry, turnState, orchestrator, userInput } = this.services
+    const session = registry.get(sessionId)
+    if (!session || session.turnPhase === 'idle') return
+    sessionLog.info(`Cancelling processing for session: ${sessionId}${silent ? ' (silent)' : ''}`)
+    const turn = turnState.currentTurn(session)
+    orchestrator.handleCancelProcessing(session, silent)
+    userInput.clearPendingUserInputRequestsForSession(sessionId)
+    if (!turn) return
+    setTimeout(() => {
+      this.forceEnd(session, turn).catch(error => sessionLog.error(`Failed to end session ${sessionId}:`, error))
+    }, STREAM_END_TIMEOUT_MS)
+  }
+
+  private async forceEnd(session: ManagedSession, turn: Turn): Promise<void> {
+    const { turnState, turnEnd, agents } = this.services
+    if (!turnState.isCurrent(session, turn)) return
+    sessionLog.warn('Generator did not complete after stop request, forcing cleanup')
+    this.openStreams.delete(session)
+    // Whatever it still does, the next turn gets another agent.
+    await Promise.all([agents.dropAgent(session), turnEnd.onProcessingStopped(session, turn, 'timeout')])
+  }
+
+  attemptAuthRetry(session: ManagedSession, errorCode?: string): boolean {
+    const { turnState, publisher, clock } = this.services
+    if (!session.lastSent || session.lastSent.authRetry || session.stopRequested) return false
+    sessionLog.info(`Auth error detected, attempting token refresh and retry for session ${session.id}`)
+    turnState.retry(session, { authRetry: { errorCode } })
+    const message = 'Token expired, refreshing session…'
+    publisher.send(session, { type: 'info', message, timestamp: clock.monotonic() })
+    return true
+  }
+
+  retryAfterActivation(session: ManagedSession): void {
+    const { lastSent, stopRequested } = session
+    if (lastSent && !lastSent.activationRetry && !stopRequested) {
+      this.services.turnState.retry(session, { activationRetry: true })
+    }
+  }
+}
+
+function endsInTime(stream: Promise<unknown>): Promise<boolean> {
+  return new Promise(resolve => {
+    const timer = setTimeout(() => resolve(false), STREAM_END_TIMEOUT_MS)
+    const end = () => {
+      clearTimeout(timer)
+      resolve(true)
+    }
+    stream.then(end, end)
+  })
+}
+
+function traceMessage(step: string, { id, workspace }: ManagedSession, entry: QueuedMessage): void {
+  const { message, storedAttachments = [], options = {}, messageId } = entry
+  const { internal, localKnowledgeFirst, selectedOfficialToolSlugs, optimisticMessageId } = options
+  traceOperation('session', `sendMessage.${step}`, {
+    sessionId: id,
+    workspaceId: workspace.id,
+    messageLength: message.length,
+    attachmentCount: storedAttachments.length,
+    ...{ internal, localKnowledgeFirst, selectedOfficialToolSlugs, optimisticMessageId, existingMessageId: messageId },
+  })
+}

@@ -1,0 +1,227 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import type { SessionEventOf } from '../../../common/sessions/session-events'
+import { AbortReason } from '../../agent/backend/backend-types'
+import type { AgentEvent } from '../../agent/events/agent-event'
+import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
+import { openTurns, type TurnsOfTest } from '../testing/open-turns'
+import { answer, hold, ScriptedBackend } from '../testing/scripted-backend'
+
+let turns: TurnsOfTest
+afterEach(() => {
+  vi.useRealTimers()
+  setSessionRuntimeHooks(defaultSessionRuntimeHooks)
+  turns.close()
+})
+
+const send = (message: string) => turns.services.turnRunner.sendMessage(turns.session.id, message)
+const stop = () => turns.services.turnRunner.cancelProcessing(turns.session.id)
+const count = (type: string) => turns.eventTypes().filter(sent => sent === type).length
+const ended = (times = 1) => vi.waitFor(() => expect(count('complete')).toBe(times))
+const texts = (backend: ScriptedBackend) => backend.turns.map(({ options }) => options.routingMessage)
+const userMessages = () => turns.said().flatMap(([role, content]) => (role === 'user' ? [content] : []))
+
+const toolCall: AgentEvent[] = [
+  { type: 'tool_start', toolName: 'Read', toolUseId: 'tool_1', input: { file_path: '/a' } },
+  { type: 'tool_result', toolName: 'Read', toolUseId: 'tool_1', result: 'text', isError: false },
+]
+
+it('takes ten messages at once to the agent in their order, as one piece of work', async () => {
+  const backend = new ScriptedBackend()
+  turns = openTurns(backend)
+  const messages = Array.from({ length: 10 }, (_, index) => `Message ${index}`)
+  await Promise.all(messages.map(send))
+  await ended()
+  expect(texts(backend)).toEqual(messages)
+  expect(userMessages()).toEqual(messages)
+  expect(turns.session.messages.some(({ isQueued }) => isQueued)).toBe(false)
+  expect(backend.aborts).toEqual([])
+})
+
+it('gives a new message to the running turn, and sends it by itself when the model never saw it', async () => {
+  const [working, answering] = [hold(), hold()]
+  const backend = new ScriptedBackend([[working.step, ...toolCall, answering.step, ...answer('First')]])
+  turns = openTurns(backend)
+  const first = send('Read it')
+  await working.reached
+  await send('Seen')
+  working.release()
+  await answering.reached
+  await Promise.all([send('Missed'), send('Missed, too')])
+  answering.release()
+  await first
+  await ended()
+  expect(texts(backend)).toEqual(['Read it', 'Missed', 'Missed, too'])
+  expect(userMessages()).toEqual(['Read it', 'Seen', 'Missed', 'Missed, too'])
+})
+
+it('starts no chat when the user stops before the agent is there', async () => {
+  const backend = new ScriptedBackend()
+  const creation = hold()
+  turns = openTurns(backend)
+  const { getOrCreateAgent } = turns.services.agents
+  turns.services.agents.getOrCreateAgent = session => creation.step().then(() => getOrCreateAgent(session))
+  const first = send('Go')
+  await creation.reached
+  await send('And then?')
+  await stop()
+  creation.release()
+  await first
+  expect([backend.turns, count('complete')]).toEqual([[], 1])
+  expect(turns.events).toContainEqual(expect.objectContaining({ type: 'interrupted', queuedMessages: ['And then?'] }))
+  expect(turns.said()).toEqual([
+    ['user', 'Go'],
+    ['info', 'Response interrupted'],
+  ])
+})
+
+it('keeps what was said before a stop, and tells the model of it', async () => {
+  const writing = hold()
+  const backend = new ScriptedBackend([[{ type: 'text_delta', text: 'Half' }, writing.step]])
+  const finish = vi.fn(() => true)
+  setSessionRuntimeHooks({ finishActiveWorkspaceTaskAttempt: finish })
+  turns = openTurns(backend)
+  const first = send('Write')
+  await writing.reached
+  await stop()
+  await first
+  expect(turns.said()).toContainEqual(['assistant', 'Half'])
+  expect(finish).toHaveBeenCalledWith(expect.objectContaining({ outcome: 'interrupted' }))
+  await send('Again')
+  expect(backend.turns[1]?.message).toMatch(
+    /^Again\n\n<system-reminder>The previous assistant response was interrupted/,
+  )
+})
+
+it('ends a turn whose agent ignores the stop, and answers the next message with another agent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const stuck = hold()
+  const hanging = new ScriptedBackend([[stuck.step]])
+  hanging.ignoresStops = true
+  const next = new ScriptedBackend([answer('Here')])
+  turns = openTurns(hanging, next)
+  const first = send('Hang')
+  await stuck.reached
+  await stop()
+  await vi.advanceTimersByTimeAsync(4_999)
+  expect(count('complete')).toBe(0)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(count('complete')).toBe(1)
+  await send('Work')
+  expect([texts(next), hanging.isDisposed, count('complete')]).toEqual([['Work'], true, 2])
+  // What the old agent still says belongs to nobody.
+  stuck.release()
+  await first
+  expect(count('complete')).toBe(2)
+})
+
+it('runs the turn after a hand-off to its own end, once the old stream has run out', async () => {
+  const [planning, draining] = [hold(), hold()]
+  const backend = new ScriptedBackend([[planning.step, draining.step], answer('Done')])
+  turns = openTurns(backend)
+  const first = send('Plan')
+  await planning.reached
+  turns.session.agent?.interruptForHandoff(AbortReason.PlanSubmitted)
+  turns.services.turnState.handOff(turns.session)
+  planning.release()
+  await draining.reached
+  const second = send('Go ahead')
+  expect(backend.turns).toHaveLength(1)
+  draining.release()
+  await Promise.all([first, second])
+  expect([texts(backend), turns.said().at(-1), count('complete')]).toEqual([
+    ['Plan', 'Go ahead'],
+    ['assistant', 'Done'],
+    1,
+  ])
+})
+
+const rejected: AgentEvent = { type: 'error', message: '401 unauthorized' }
+
+it('sends a message again after a rejected sign-in, but only once', async () => {
+  const [first, second, third] = [[rejected], [...answer('Here')], [rejected]].map(
+    script => new ScriptedBackend([script]),
+  ) as [ScriptedBackend, ScriptedBackend, ScriptedBackend]
+  turns = openTurns(first, second)
+  await send('Ask')
+  await ended()
+  expect([texts(first), texts(second), first.isDisposed]).toEqual([['Ask'], ['Ask'], true])
+  expect(turns.said()).toEqual([
+    ['user', 'Ask'],
+    ['assistant', 'Here'],
+  ])
+
+  turns.close()
+  turns = openTurns(new ScriptedBackend([[rejected]]), third)
+  await send('Ask')
+  await ended()
+  expect(turns.said()).toEqual([
+    ['user', 'Ask'],
+    ['error', '401 unauthorized'],
+  ])
+})
+
+it('sends a message again when a source was switched on for it', async () => {
+  const activated: AgentEvent = { type: 'source_activated', sourceSlug: 'crm', originalMessage: 'Ask' }
+  const backend = new ScriptedBackend([[activated], answer('Found')])
+  turns = openTurns(backend)
+  await send('Ask')
+  await ended()
+  expect(texts(backend)).toEqual(['Ask', 'Ask'])
+  expect(turns.said()).toEqual([
+    ['user', 'Ask'],
+    ['assistant', 'Found'],
+  ])
+})
+
+it('asks once for files that were written and not delivered, within the same turn of the pages', async () => {
+  const guard = (backend: ScriptedBackend) => {
+    const file = { file_path: '/private/data/a.xlsx' }
+    const tool = { toolUseId: 'tool_1', toolName: 'Write' }
+    turns.session.finalFileDeliveryGuard.observeToolStart({ ...tool, input: file, hiddenRoots: ['/private/data'] })
+    turns.session.finalFileDeliveryGuard.observeToolResult({ ...tool, isError: false })
+    return backend
+  }
+  const backend = new ScriptedBackend([[guard, ...answer('Withheld')], answer('Delivered')])
+  turns = openTurns(backend)
+  await send('Make a table')
+  await ended()
+  expect(backend.turns[1]?.message).toContain('<system_delivery_check>')
+  expect(turns.said()).toEqual([
+    ['user', 'Make a table'],
+    ['assistant', 'Delivered'],
+  ])
+  const complete = turns.events.find((event): event is SessionEventOf<'complete'> => event.type === 'complete')
+  expect(complete?.clientTurnId).toBe(turns.session.messages[0]?.id)
+})
+
+it('says what failed before the chat, and is free for the next message', async () => {
+  const backend = new ScriptedBackend()
+  turns = openTurns()
+  await expect(send('Go')).rejects.toThrow('No agent is left')
+  expect(turns.eventTypes()).toEqual(['user_message', 'error', 'complete'])
+  turns.services.agents.getOrCreateAgent = async () => Object.assign(turns.session, { agent: backend }).agent
+  await send('Again')
+  expect(texts(backend)).toEqual(['Again'])
+})
+
+it('goes on after a service failed at the end of a turn', async () => {
+  setSessionRuntimeHooks({ finishActiveWorkspaceTaskAttempt: () => Promise.reject(new Error('no task')) })
+  turns = openTurns(new ScriptedBackend())
+  await send('One')
+  await send('Two')
+  expect(count('complete')).toBe(2)
+})
+
+it('leaves nothing of a session that is deleted in the middle of a turn', async () => {
+  const working = hold()
+  turns = openTurns(new ScriptedBackend([[working.step, ...answer('Late')]]))
+  const { id, workspace } = turns.session
+  const running = send('Go')
+  await working.reached
+  await turns.services.removal.deleteSession(id)
+  working.release()
+  await running
+  await turns.services.persistence.flushAllSessions()
+  expect(turns.store.loadSession(workspace.rootPath, id)).toBeNull()
+  await expect(send('Still there?')).rejects.toThrow(`Session ${id} not found`)
+})

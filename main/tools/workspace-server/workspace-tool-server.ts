@@ -1,0 +1,79 @@
+import { createToolServer, type ToolDefinition } from '../../../platform/agent-sdk'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
+import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
+import { log } from '../../shell/logging/product-log'
+import { appCatalogTool, dynamicAppTool, runnableAgentTool, workflowTools } from './app-tools'
+import { contentTools, presentFilesTool } from './content-tools'
+import { materialTools } from './material-tools'
+import { memoryTools } from './memory-tools'
+import { scheduleTools } from './schedule-tools'
+import { taskTools } from './task-tools'
+import { userProfileTool } from './user-profile-tool'
+import {
+  type AppToolSpec,
+  getWorkspaceToolCallbacks,
+  isFileDeliveryInstalled,
+  type WorkspaceToolCallbacks,
+  type WorkspaceToolContext,
+} from './workspace-tool-callbacks'
+
+/**
+ * The business side of the application as tools for one turn. Roles, apps and services change between turns,
+ * so the server is made anew each time. Nothing before the services are installed.
+ */
+export async function getWorkspaceMcpServers(
+  context: WorkspaceToolContext,
+): Promise<{ workspace?: InProcessServerConfig }> {
+  const callbacks = getWorkspaceToolCallbacks()
+  if (!callbacks) return {}
+  const runtimeScope = context.runtimeScope ?? (await callbacks.resolveRuntimeScope?.(context)) ?? undefined
+  const scoped = { ...context, runtimeScope }
+  const tools = offeredTools(scoped, callbacks, await listAllowedApps(scoped, callbacks))
+  return { workspace: createToolServer({ name: 'workspace', version: '2.0.0', tools }) }
+}
+
+/** In the order in which the model reads them. */
+function offeredTools(
+  context: WorkspaceToolContext,
+  callbacks: WorkspaceToolCallbacks,
+  apps: readonly AppToolSpec[],
+): ToolDefinition[] {
+  const { runtimeScope: scope, systemPromptPreset } = context
+  const isDigitalHuman = isProductDigitalHumanContext(context)
+  const hasApps = scope ? scope.apps.length > 0 : !isDigitalHuman
+  const isMini = systemPromptPreset === 'mini'
+  return [
+    ...(!isMini && isFileDeliveryInstalled() ? [presentFilesTool(context)] : []),
+    ...(!isMini && callbacks.contentList ? contentTools(context) : []),
+    ...(scope || !isDigitalHuman ? [appCatalogTool(context)] : []),
+    ...apps.map(app => dynamicAppTool(app, context)),
+    ...(hasApps ? workflowTools(context) : []),
+    ...(scope ? scheduleTools(context, callbacks) : []),
+    ...(scope?.agents.length ? [runnableAgentTool(context)] : []),
+    ...(isDigitalHuman ? taskTools(context) : []),
+    ...(scope?.features?.materialLibrary === true ? materialTools(context) : []),
+    ...(scope?.roleInstanceId ? memoryTools(context) : []),
+    ...(isDigitalHuman ? [userProfileTool(context)] : []),
+  ]
+}
+
+/** Sessions of a digital human get what its role allows; without a role that is next to nothing. */
+const isProductDigitalHumanContext = ({ systemPromptPreset, businessWorkspaceCode, agentId }: WorkspaceToolContext) =>
+  systemPromptPreset === DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET ||
+  Boolean(businessWorkspaceCode?.trim() || agentId?.trim())
+
+async function listAllowedApps(
+  context: WorkspaceToolContext,
+  { getAppToolSpecs }: WorkspaceToolCallbacks,
+): Promise<AppToolSpec[]> {
+  const { runtimeScope } = context
+  if (!runtimeScope && isProductDigitalHumanContext(context)) return []
+  try {
+    const apps = (await getAppToolSpecs?.(context)) ?? []
+    return runtimeScope ? apps.filter(({ appCode }) => runtimeScope.apps.includes(appCode)) : apps
+  } catch (error) {
+    // The turn goes on with the other tools.
+    log.warn('The apps of the workspace could not be listed for the agent.', error)
+    return []
+  }
+}
