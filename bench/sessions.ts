@@ -64,7 +64,9 @@ async function measureOpening(): Promise<Measurement> {
   })
   const times: number[] = []
   for (let run = 0; run < 3; run++) {
-    const id = sessions.storeSession({ messages: messages.map(message => ({ ...message, id: `${run}-${message.id}` })) })
+    const id = sessions.storeSession({
+      messages: messages.map(message => ({ ...message, id: `${run}-${message.id}` })),
+    })
     const startedAt = performance.now()
     await sessions.services.registry.getSession(id)
     times.push(performance.now() - startedAt)

@@ -1,10 +1,17 @@
-import { statSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { looksLikePowerShell } from '../commands/powershell-text'
+import { host } from '../host'
 import { executableName } from '../shell/executables'
 import type { WordToken } from '../shell/tokens'
 import { extractBashWriteTargets } from '../shell/write-targets'
 import type { SessionFolders } from './fence-types'
-import { getInjectedRoots, normalizePathForFence, resolveRealFencePath, resolveWorkspaceFencePath } from './paths'
+import {
+  getInjectedRoots,
+  isExistingFolder,
+  normalizePathForFence,
+  resolveRealFencePath,
+  resolveWorkspaceFencePath,
+} from './paths'
 import { type CommandReading, type PlacedCommand, readPlacedCommands, substituteVariables } from './placed-commands'
 import { isSensitiveAbsolutePath, pathOverlapsInjectedRoot } from './sensitive-paths'
 
@@ -44,13 +51,15 @@ const MAX_CANDIDATES = 1000
 export function extractBashPathCandidates(command: string, context: SessionFolders): BashPathCandidates {
   const { workspaceRootPath } = context
   const start = context.toolCwd ?? context.workingDirectory ?? workspaceRootPath
-  const reading = readPlacedCommands(command, {
+  // PowerShell, which runs such a command there, knows no escapes by backslash.
+  const isPowerShell = host.platform === 'win32' && looksLikePowerShell(command)
+  const reading = readPlacedCommands(isPowerShell ? command.replaceAll('\\', '/') : command, {
     start,
     enter(folder, target) {
       const resolution = resolveWorkspaceFencePath(target, workspaceRootPath, folder)
       return resolution.ok ? resolution.path : undefined
     },
-    exists: folder => statSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false,
+    exists: isExistingFolder,
   })
   const collector = new CandidateCollector(reading.variables)
   for (const placed of reading.commands) collector.addCommand(placed)
@@ -77,7 +86,6 @@ const looksLikePath = (text: string): boolean =>
 
 class CandidateCollector {
   readonly candidates = new Map<string, PathCandidate>()
-
   private readonly foldersAroundInternal = new Map<string, boolean>()
 
   constructor(private readonly variables: CommandReading['variables']) {}
@@ -98,7 +106,7 @@ class CandidateCollector {
       if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
       this.addWord(word, folders, false)
       // There a single name can lead into the application's own folders.
-      this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
+      if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
     }
     for (const { operator, target } of redirects) {
       const isMark = operator === '<<' || operator === '<<-'
@@ -186,7 +194,7 @@ function readFileUrl(url: string): string | undefined {
 /** The places inside a text where a folder of the application is named, up to the next blank, quote or operator. */
 function findInternalMentions(text: string): string[] {
   const slashed = text.replaceAll('\\', '/')
-  // On systems whose paths have no letter case, a text that it changes in length is searched as it comes out.
+  // Where paths have no letter case, the mentions may lose theirs too.
   const isCaseless = normalizePathForFence('/A') === '/a'
   const haystack = isCaseless ? slashed.toLowerCase() : slashed
   const roots = getInjectedRoots().flatMap(root => [root, resolveRealFencePath(root) ?? root])

@@ -1,4 +1,4 @@
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { TrustedDirectory } from '../../../common/config/permissions'
@@ -158,6 +158,14 @@ export const getEffectiveWriteRoots = (
     ...sessionWriteRoots,
     ...trustedDirectories.filter(({ access }) => access === 'read-write').map(({ path }) => path),
   ])
+
+export function isExistingFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
 
 export const findContainingRoot = (roots: readonly string[], target: string): string | undefined =>
   roots.find(root => isPathWithinCanonicalFence(root, target))

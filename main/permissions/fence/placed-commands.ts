@@ -7,7 +7,7 @@ import {
 import { lexShell } from '../shell/lexer'
 import { quoteShellArgument } from '../shell/quote'
 import { type ShellSegment, segmentWords } from '../shell/segments'
-import type { LexedExpansion, LexedShell, WordToken } from '../shell/tokens'
+import type { HereDocumentBody, LexedExpansion, LexedShell, WordToken } from '../shell/tokens'
 
 /** A simple command and what is known about the place where it runs. */
 export interface PlacedCommand extends Omit<ShellSegment, 'source'> {
@@ -54,6 +54,7 @@ interface FolderChange {
 
 const PIPES = new Set(['|', '|&'])
 
+/** Followed folder changes and texts read again. Every one of them takes time. */
 const MAX_STEPS = 200
 const MAX_DEPTH = 10
 const MAX_FOLDERS = 8
@@ -208,25 +209,21 @@ function readCommand(
 ): { command: PlacedCommand; expansions: LexedExpansion[]; end: number } {
   const words: WordToken[] = []
   const redirects: PlacedCommand['redirects'] = []
-  const hereDocuments: string[] = []
-  const expansions: LexedExpansion[] = []
+  const documents: HereDocumentBody[] = []
   let at = start
   for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
     if (token.kind === 'word') {
       words.push(token)
-      expansions.push(...token.expansions)
       continue
     }
-    if (token.hereDocument) {
-      hereDocuments.push(token.hereDocument.body)
-      expansions.push(...token.hereDocument.expansions)
-    }
+    if (token.hereDocument) documents.push(token.hereDocument)
     const target = tokens[at + 1]
     if (target?.kind !== 'word') continue
     redirects.push({ operator: token.operator, target })
-    expansions.push(...target.expansions)
     at++
   }
+  const hereDocuments = documents.map(({ body }) => body)
+  const expansions = [...words, ...redirects.map(({ target }) => target), ...documents].flatMap(part => part.expansions)
   const texts = segmentWords({ source: '', words, redirects, hereDocuments })
   const executableIndex = getShellSegmentExecutableIndex(texts)
   return { command: { ...place, words, redirects, hereDocuments, texts, executableIndex }, expansions, end: at }
@@ -265,7 +262,7 @@ function executedByFind(args: readonly string[]): string[] {
 const printableTexts = ({ hereDocuments, texts: words, executableIndex }: PlacedCommand): string[] => {
   const printed = words.slice(executableIndex + 1)
   const texts = [...hereDocuments, printed.join(' '), ...printed.filter(text => /\s/.test(text))]
-  return texts.filter(text => text.trim() !== '')
+  return texts.filter(text => text.trim() !== '').slice(0, MAX_STEPS + 1)
 }
 
 const unique = (folders: readonly string[]): string[] => [...new Set(folders)].slice(0, MAX_FOLDERS)

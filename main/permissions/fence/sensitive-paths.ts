@@ -1,9 +1,9 @@
-import { statSync } from 'node:fs'
 import type { SessionFolders } from './fence-types'
 import {
   getCanonicalFencePaths,
   getInjectedRoots,
   isComparableWithin,
+  isExistingFolder,
   isPathWithinCanonicalFence,
   isPathWithinFence,
   normalizePathForFence,
@@ -88,12 +88,7 @@ export function isAuthorizedInputTarget(input: string, target: string): boolean 
   const realInput = resolveRealFencePath(input) ?? input
   const realTarget = resolveRealFencePath(target) ?? target
   if (!isPathWithinFence(realInput, realTarget)) return false
-  if (normalizePathForFence(realInput) === normalizePathForFence(realTarget)) return true
-  try {
-    return statSync(realInput).isDirectory()
-  } catch {
-    return false
-  }
+  return normalizePathForFence(realInput) === normalizePathForFence(realTarget) || isExistingFolder(realInput)
 }
 
 export const isAuthorizedInputWriteTarget = (target: string, inputs: readonly string[] = []): boolean =>

@@ -113,14 +113,15 @@ class PatternWalk {
     for (const [index, component] of components.entries()) {
       const isLast = index === components.length - 1
       if (hasShellPathPattern(component)) {
+        if (!hasWildcard) states = states.map(state => this.follow(state))
         hasWildcard = true
         const next = this.matchEntries(states, component, isLast)
         if (next === 'forbidden') return true
         states = next
-      } else {
+      } else if (hasWildcard) {
         states = states.map(state => this.follow(join(state, component)))
-        if (hasWildcard && states.some(this.isForbidden)) return true
-      }
+        if (states.some(this.isForbidden)) return true
+      } else states = states.map(state => join(state, component))
       if (states.length === 0) return false
     }
     return false

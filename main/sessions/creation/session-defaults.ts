@@ -24,11 +24,10 @@ export function resolveSessionSettings(
   const model =
     withoutAlias(options.model || defaults.model) ?? connection?.defaultModel ?? withoutAlias(defaults.model)
   const context = contextOfConnection(connection, model)
-  const folders: Record<string, string | undefined> = { none: undefined, user_default: defaults.workingDirectory }
   const settings = {
     ...options,
     permissionMode: permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
-    workingDirectory: workingDirectory in folders ? folders[workingDirectory] : workingDirectory,
+    workingDirectory: resolveFolder(workingDirectory, defaults.workingDirectory),
     thinkingLevel: defaults.thinkingLevel ?? getDefaultThinkingLevel(),
     enabledSourceSlugs: enabledSourceSlugs ?? defaults.enabledSourceSlugs,
     allowedSkillSlugs,
@@ -36,6 +35,11 @@ export function resolveSessionSettings(
     model: context.resolvedModel,
   }
   return { settings, context }
+}
+
+function resolveFolder(choice: string, workspaceFolder: string | undefined): string | undefined {
+  if (choice === 'none') return undefined
+  return choice === 'user_default' ? workspaceFolder : choice
 }
 
 /** "fast" and "default" name no model, but leave the choice to the connection. */

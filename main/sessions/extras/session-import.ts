@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { z } from 'zod'
 import { PERMISSION_MODE_ORDER } from '../../../common/config/permission-modes'
 import { isValidThinkingLevel, type ThinkingLevel } from '../../../common/config/thinking-levels'
@@ -102,11 +103,13 @@ export class SessionImport implements Service<'bundles'> {
     const session = createManagedSession(stored, workspace)
     try {
       ensureSessionDirForPersistence(stored)
-      await saveSession(stored)
       await restoreFiles(folder, files)
+      // Last, because an id that was stored once can't be imported again.
+      await saveSession(stored)
       await transcript.ensureMessagesLoaded(session)
     } catch (error) {
       await removal.discard(session)
+      await rm(folder, { recursive: true, force: true })
       throw error
     }
     registry.add(session)

@@ -6,6 +6,10 @@ import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
 import { SessionTitles } from './session-titles'
 
+vi.hoisted(() => {
+  process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
+})
+
 let sessions: SessionsOfTest
 let session: ManagedSession
 let titles: SessionTitles
@@ -48,7 +52,7 @@ it('takes a better name from the model, and leaves sessions alone that have one'
   await titles.nameAfterFirstMessage(session, say('Show me the sales'))
   await vi.waitFor(() => expect(shownTitles()).toEqual(['Show me the sales', 'Sales by Region']))
   await titles.nameAfterFirstMessage(session, say('And now?'))
-  await open({ triggeredBy: { automationName: 'Daily' } })
+  await open({ triggeredBy: { automationName: 'Daily', timestamp: 1 } })
   await titles.nameAfterFirstMessage(session, say('Report'))
   expect(shownTitles()).toHaveLength(2)
 })

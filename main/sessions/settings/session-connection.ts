@@ -6,15 +6,16 @@ import { type ManagedSession, resolveSupportsBranching } from '../records/manage
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
 
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher'>
 
 /** Which model answers in a session, and over which connection. */
 export class SessionConnection implements Service<'connection'> {
   constructor(private readonly services: Services) {}
 
   async setSessionConnection(sessionId: string, connectionSlug: string): Promise<void> {
-    const { registry, persistence, publisher } = this.services
+    const { registry, transcript, persistence, publisher } = this.services
     const session = registry.load(sessionId)
+    if (session) await transcript.ensureMessagesLoaded(session)
     const problem = findProblem(session, sessionId, connectionSlug)
     if (!session || problem) {
       sessionLog.warn(`[setSessionConnection] ${problem}`)
@@ -54,7 +55,7 @@ export class SessionConnection implements Service<'connection'> {
 
 function findProblem(session: ManagedSession | null, sessionId: string, slug: string): string | undefined {
   if (!session) return `Session ${sessionId} not found`
-  if (session.messageCount) return 'Cannot change connection after session has started'
+  if (session.messages.length > 0) return 'Cannot change connection after session has started'
   return getLlmConnection(slug) ? undefined : `LLM connection "${slug}" not found`
 }
 

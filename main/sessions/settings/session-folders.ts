@@ -24,9 +24,10 @@ export class SessionFolders implements Service<'folders'> {
     invalidateContextFileCache(workingDirectory)
     invalidateSkillsCache()
     // Once it has started, the agent program finds its conversation only from the folder that it began in.
-    const isUntouched = !session.messageCount && !session.sdkSessionId && !session.agent
+    const { messagesLoaded, messages, sdkSessionId, agent } = session
+    const isUntouched = messagesLoaded && messages.length === 0 && !sdkSessionId && !agent
     persistence.changeHeader(session, { workingDirectory, ...(isUntouched && { sdkCwd: workingDirectory }) })
-    session.agent?.updateWorkingDirectory(workingDirectory)
+    agent?.updateWorkingDirectory(workingDirectory)
     publisher.send(session, { type: 'working_directory_changed', workingDirectory })
   }
 

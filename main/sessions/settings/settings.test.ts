@@ -137,13 +137,14 @@ it('gives a live agent the chosen sources, and forgets the credentials of the ot
   expect(agent.servers).toEqual({ mcp: ['b'], api: [], intended: ['b', 'c', 'gone'] })
 })
 
-it("moves a session to another folder, and the agent program's own conversation only before it begins", () => {
-  const { id, agent, giveAgent } = open({ sdkCwd: '/old' })
+it("moves a session to another folder, and the agent program's own conversation only before it begins", async () => {
+  const { id, session, agent, giveAgent } = open({ sdkCwd: '/old' })
+  await services.transcript.ensureMessagesLoaded(session)
   services.folders.updateWorkingDirectory(id, sessions.folder)
-  expect(stored(id)).toMatchObject({ workingDirectory: sessions.folder, sdkCwd: sessions.folder })
+  expect(session).toMatchObject({ workingDirectory: sessions.folder, sdkCwd: sessions.folder })
   giveAgent()
   services.folders.updateWorkingDirectory(id, tmpdir())
-  expect(stored(id)).toMatchObject({ workingDirectory: tmpdir(), sdkCwd: sessions.folder })
+  expect(session).toMatchObject({ workingDirectory: tmpdir(), sdkCwd: sessions.folder })
   expect(agent.told).toEqual([{ operation: 'updateWorkingDirectory', value: tmpdir() }])
   services.folders.updateWorkingDirectory(id, '/gone')
   expect(sessions.events.at(-1)).toMatchObject({ type: 'working_directory_error', error: 'Directory not found: /gone' })

@@ -1,5 +1,6 @@
 import { extractBashWriteTarget } from '../../permissions/shell/write-targets'
 import { isRecord } from '../../store/stored-values'
+import { toolBaseName } from '../events/tool-names'
 
 const DELIVERY_TOOL = 'present_files'
 const FILE_WRITE_TOOLS = new Set(['write', 'edit', 'multiedit', 'notebookedit'])
@@ -41,13 +42,13 @@ export class FinalFileDeliveryGuard {
   }): void {
     const { toolUseId, toolName, input = {}, hiddenRoots } = tool
     if (!toolUseId) return
-    if (writeTargets(baseToolName(toolName), input).some(target => isInsideAnyRoot(target, hiddenRoots))) {
+    if (writeTargets(toolBaseName(toolName), input).some(target => isInsideAnyRoot(target, hiddenRoots))) {
       this.pendingHiddenWrites.add(toolUseId)
     }
   }
 
   observeToolResult(tool: { toolUseId: string; toolName: string; isError: boolean }): void {
-    if (baseToolName(tool.toolName) === DELIVERY_TOOL) {
+    if (toolBaseName(tool.toolName) === DELIVERY_TOOL) {
       if (!tool.isError) this.deliverySucceeded = true
       return
     }
@@ -81,11 +82,6 @@ export class FinalFileDeliveryGuard {
     this.continuationQueued = false
     this.pendingHiddenWrites.clear()
   }
-}
-
-function baseToolName(name: string): string {
-  const text = name.trim().toLowerCase()
-  return text.split('__').at(-1) || text
 }
 
 function writeTargets(toolName: string, input: Record<string, unknown>): string[] {

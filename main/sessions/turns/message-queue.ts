@@ -31,7 +31,7 @@ export class MessageQueue implements Service<'messageQueue'> {
     const message = entry.messageId && transcript.change(session, entry.messageId, { isQueued: undefined })
     if (message) {
       persistence.persistSession(session)
-      const { optimisticMessageId } = entry
+      const { optimisticMessageId } = entry.options ?? {}
       publisher.send(session, { type: 'user_message', message, status: 'processing', optimisticMessageId })
     }
     // What is being handled at this moment, such as the last events of the turn before, comes first.

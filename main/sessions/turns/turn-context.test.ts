@@ -14,7 +14,7 @@ beforeEach(() => {
   turns = openTurns(backend, new ScriptedBackend())
 })
 afterEach(() => {
-  setSessionRuntimeHooks(defaultSessionRuntimeHooks)
+  setSessionRuntimeHooks({ ...defaultSessionRuntimeHooks, getConnectorContext: undefined })
   turns.close()
 })
 
@@ -31,7 +31,7 @@ describe('the text for the model', () => {
     turns.services.turnState.setInterrupted(turns.session, true)
     await send('Hello', { selectedOfficialToolSlugs: ['image_generation', 'unknown'], localKnowledgeFirst: true })
     expect(reminders()).toEqual(['The prev', '当前会话的工作空', '本轮用户已从输入', '官方 web_s', '本轮已开启本地知'])
-    expect(backend.turns[0]?.message).toMatch(/^Hello\n\n<system-reminder>[^]*\n\nConnectors: none$/)
+    expect(backend.turns[0]?.message).toMatch(/^Hello\n\n<system-reminder>[\s\S]*\n\nConnectors: none$/)
     expect(backend.turns[0]?.options.selectedOfficialToolSlugs).toEqual(['image_generation'])
   })
 

@@ -7,7 +7,6 @@ export interface QueuedMessage {
   options?: SendMessageOptions
   /** The user message in the transcript; internal messages have none. */
   messageId?: string
-  optimisticMessageId?: string
   /** Goes out again with a fresh sign-in, after a failure with this code. */
   authRetry?: { errorCode?: string }
   /** Goes out again because a source was switched on for it. */

@@ -19,9 +19,7 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     if (session.turnPhase === 'idle') return false
     const { message, storedAttachments, options = {} } = entry
     const isSteered = this.steer(session, entry, allowSessionMetadataMutators)
-    sessionLog.info(
-      `Session ${session.id} ${isSteered ? 'redirected mid-stream (steer)' : 'aborting to queue message'}`,
-    )
+    sessionLog.info(`Session ${session.id}: message ${isSteered ? 'redirected mid-stream (steer)' : 'queued'}`)
     const messageId = options.internal ? undefined : this.recordUserMessage(session, entry, isSteered)
     if (isSteered) {
       this.services.turnState.noteSteered(session, { ...entry, messageId })
@@ -43,7 +41,7 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
   private steer(session: ManagedSession, entry: QueuedMessage, allowSessionMetadataMutators: boolean): boolean {
     const { agent, turnPhase, messageQueue, currentAllowSessionMetadataMutators = false } = session
     // Before the chat has begun and after it has ended there is nothing to steer and nothing to cut off.
-    if (turnPhase !== 'running' || !agent) return false
+    if (turnPhase !== 'running' || !agent?.isProcessing()) return false
     const canSteer =
       !entry.options?.internal &&
       allowSessionMetadataMutators === currentAllowSessionMetadataMutators &&
@@ -51,8 +49,8 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       !entry.storedAttachments?.length &&
       messageQueue.length === 0 &&
       !session.stopRequested
-    if (canSteer && agent.redirect(entry.message)) return true
-    if (!canSteer) agent.forceAbort(AbortReason.Redirect)
+    if (canSteer) return agent.redirect(entry.message)
+    agent.forceAbort(AbortReason.Redirect)
     this.services.turnState.noteCutOff(session)
     return false
   }
@@ -117,25 +115,26 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       session,
       waiting.map(({ id }) => id),
     )
-    const queuedMessages = waiting.map(({ content }) => content)
-    const texts = queuedMessages.length > 0 && { queuedMessages }
-
     if (turnPhase !== 'ending') turnState.requestStop(session)
     if (turnPhase === 'running') {
       events.keepStreamedText(session)
       agent?.forceAbort(AbortReason.UserStop)
     }
-    const isSilent = silent || turnPhase === 'ending'
-    const message = isSilent ? undefined : transcript.append(session, { role: 'info', content: 'Response interrupted' })
-    publisher.send(session, { type: 'interrupted', ...(message && { message }), ...texts })
+    // An answer that is complete was not interrupted, whatever waited behind it.
+    const isTold = !silent && turnPhase !== 'ending'
+    publisher.send(session, {
+      type: 'interrupted',
+      ...(isTold && { message: transcript.append(session, { role: 'info', content: 'Response interrupted' }) }),
+      ...(waiting.length > 0 && { queuedMessages: waiting.map(({ content }) => content) }),
+    })
     return true
   }
 }
 
 function logEvent(event: AgentEvent): void {
-  if (event.type === 'text_delta' || event.type === 'thinking_delta') return
-  if (event.type === 'tool_start') sessionLog.info(`tool_start: ${event.toolName} (${event.toolUseId})`)
-  else if (event.type === 'tool_result') {
-    sessionLog.info(`tool_result: ${event.toolUseId} isError=${event.isError}`)
-  } else sessionLog.info(`Got event: ${event.type}`)
+  const { type } = event
+  if (type === 'text_delta' || type === 'thinking_delta') return
+  if (type === 'tool_start') sessionLog.info(`tool_start: ${event.toolName} (${event.toolUseId})`)
+  else if (type === 'tool_result') sessionLog.info(`tool_result: ${event.toolUseId} isError=${event.isError}`)
+  else sessionLog.info(`Got event: ${type}`)
 }

@@ -3,7 +3,7 @@ import { traceOperation } from '../../shell/logging/operation-trace'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { ChatLoopResult, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import { reportMissingAnswer } from './missing-answer'
 import { type ChatServices, chatWithAgent } from './turn-chat'
 import type { QueuedMessage, Turn } from './turn-fields'
@@ -63,10 +63,11 @@ export class TurnRunner implements Service<'turnRunner'> {
       traceMessage('accepted', session, entry)
       await this.converse(session, turn, prepared, step)
     } catch (error) {
-      if (!(error instanceof TurnStopped)) this.reportFailure(session, turn, entry, error)
-      await turnEnd.onProcessingStopped(session, turn, error instanceof TurnStopped ? 'interrupted' : 'error')
-      // The caller learns of a message that never reached the agent.
-      if (!prepared && !(error instanceof TurnStopped)) throw error
+      if (error instanceof TurnStopped) return await turnEnd.onProcessingStopped(session, turn, 'interrupted')
+      this.reportFailure(session, turn, entry, error)
+      await turnEnd.onProcessingStopped(session, turn, 'error')
+      // The caller learns of a message for which there was no agent.
+      if (!prepared) throw error
     } finally {
       // After a hand-off, what was queued before it goes on now, unless the user was faster.
       messageQueue.processNextQueuedMessage(session.id)
@@ -77,26 +78,17 @@ export class TurnRunner implements Service<'turnRunner'> {
     const { turnEnd, agents } = this.services
     const chat = chatWithAgent(this.services, session, turn, prepared, step)
     this.openStreams.set(session, chat)
-    let result: ChatLoopResult
-    try {
-      result = await chat
-    } finally {
+    const { disposition } = await chat.finally(() => {
       if (this.openStreams.get(session) === chat) this.openStreams.delete(session)
+    })
+    // A hand-off or a forced stop has ended the turn.
+    if (disposition === 'already_stopped') return
+    if (disposition === 'complete') reportMissingAnswer(session, this.services)
+    if (disposition === 'auth_retry_pending') {
+      sessionLog.info(`[auth-retry] Destroying agent for session ${session.id}`)
+      await agents.dropAgent(session)
     }
-    switch (result.disposition) {
-      case 'complete':
-        reportMissingAnswer(session, this.services)
-        return turnEnd.onProcessingStopped(session, turn, 'complete')
-      case 'already_stopped':
-        return
-      case 'auth_retry_pending':
-        sessionLog.info(`[auth-retry] Destroying agent for session ${session.id}`)
-        await agents.dropAgent(session)
-        break
-      case 'interrupted':
-      case 'unexpected':
-    }
-    await turnEnd.onProcessingStopped(session, turn, 'interrupted')
+    await turnEnd.onProcessingStopped(session, turn, disposition === 'complete' ? 'complete' : 'interrupted')
   }
 
   private reportFailure(session: ManagedSession, turn: Turn, entry: QueuedMessage, error: unknown): void {

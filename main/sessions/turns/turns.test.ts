@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import type { SessionEventOf } from '../../../common/sessions/session-events'
 import { AbortReason } from '../../agent/backend/backend-types'
 import type { AgentEvent } from '../../agent/events/agent-event'
+import { writeCapturedApiError } from '../../agent/side-files/session-side-files'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
 import { answer, hold, ScriptedBackend } from '../testing/scripted-backend'
@@ -224,4 +226,29 @@ it('leaves nothing of a session that is deleted in the middle of a turn', async 
   await turns.services.persistence.flushAllSessions()
   expect(turns.store.loadSession(workspace.rootPath, id)).toBeNull()
   await expect(send('Still there?')).rejects.toThrow(`Session ${id} not found`)
+})
+
+it('cuts an answer off for a message with files, and gives that to the agent next', async () => {
+  const writing = hold()
+  const backend = new ScriptedBackend([[writing.step]])
+  turns = openTurns(backend)
+  const first = send('Write')
+  await writing.reached
+  const file = { id: 'a', type: 'text', name: 'a', mimeType: 'text/csv', size: 1, storedPath: '/a' }
+  setSessionRuntimeHooks({ resolveTurnFileResources: () => [{ id: 'a' } as FileResourceRef] })
+  await turns.services.turnRunner.sendMessage(turns.session.id, 'Read this', [file])
+  await first
+  await ended()
+  expect([texts(backend), backend.aborts]).toEqual([['Write', 'Read this'], [AbortReason.Redirect]])
+  expect(backend.turns[1]?.options.fileResources).toMatchObject([{ id: 'a' }])
+})
+
+it('explains a refusal of the provider that ended the turn without an answer', async () => {
+  turns = openTurns(new ScriptedBackend([[]]))
+  const folder = turns.services.registry.getSessionPath(turns.session.id) ?? ''
+  const refusal = { status: 400, message: 'messages.3: image exceeds 5 MB maximum', timestamp: Date.now() }
+  writeCapturedApiError(refusal, folder)
+  await send('Look')
+  expect(turns.session.messages.at(-1)).toMatchObject({ role: 'error', errorCode: 'image_too_large' })
+  expect(turns.eventTypes()).toEqual(['user_message', 'typed_error', 'complete'])
 })

@@ -5,6 +5,8 @@ import { FilesystemSkillStore } from '../../config/skills/filesystem-skill-store
 import { configureSkillApplicationPort } from '../../config/skills/skill-port'
 import { SqliteStructuredStateStore } from '../../config/structured-state/sqlite-structured-state-store'
 import { configureStructuredStateStore } from '../../config/structured-state/structured-state-store'
+import { configureDigitalHumanRuntimeStore } from '../../digital-humans/runtime-registry'
+import { SqliteDigitalHumanRuntimeStore } from '../../digital-humans/sqlite-runtime-store'
 import { SqliteSessionStateStore } from '../../sessions/store/sqlite-session-state-store'
 import { configureSourceApplicationPort } from '../../sources/source-port'
 import { SqliteSourceStore } from '../../sources/source-store'
@@ -44,6 +46,7 @@ export function createAppBootstrapContext(): AppBootstrapContext {
     configureAppStateStore(new SqliteAppStateStore(databaseRuntime))
     configureStructuredStateStore(new SqliteStructuredStateStore(databaseRuntime))
     configureSessionStateStore(new SqliteSessionStateStore(databaseRuntime))
+    configureDigitalHumanRuntimeStore(new SqliteDigitalHumanRuntimeStore(databaseRuntime))
 
     const repositories = createRepositories(databaseRuntime, storage, fileAssetService)
     configureAuthProfileReader(() => repositories.authRepository.getUserProfile())

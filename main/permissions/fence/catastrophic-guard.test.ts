@@ -1,0 +1,70 @@
+import { afterEach, expect, it } from 'vitest'
+import { host } from '../host'
+import { getCatastrophicCommandViolation } from './catastrophic-guard'
+
+const { homeDir } = host
+afterEach(() => Object.assign(host, { homeDir }))
+
+const isRefused = (command: string) => {
+  host.homeDir = () => '/home/alice'
+  return getCatastrophicCommandViolation(command) !== undefined
+}
+
+it.each([
+  'exec rm -r -f /etc/*',
+  'rm -rf /home/alice/',
+  'rm -rf / --help',
+  'rm -rf C:\\',
+  'cmd /c rd /s /q C:\\',
+  'powershell -Command Remove-Item -Recurse -Force C:\\Windows',
+  "powershell -Command Remove-Item -Recurse -Force 'C:\\Program Files'",
+  'echo done; shutdown now',
+  'shutdown -h +5',
+  'reboot',
+  'Restart-Computer',
+  'diskpart',
+  'mkfs.ext4 /dev/sdb1',
+  'format D:',
+  'fdisk /dev/sda',
+  'parted /dev/sda mklabel gpt',
+  'Format-Volume -DriveLetter D',
+  'dd if=x of=/dev/sdb',
+  'cd /dev && dd if=x of=sda',
+  'find / -name x -delete',
+  'chmod -R 755 /usr',
+  'diskutil eraseDisk APFS X disk2',
+])('%s is refused', command => {
+  expect(isRefused(command)).toBe(true)
+})
+
+it.each([
+  '',
+  ';;',
+  'rm -r /',
+  'rm -rf /etc/nginx',
+  'rm -rf /home/alice/project',
+  'cd ~/project && rm -rf *',
+  'shutdown --help',
+  'diskpart /?',
+  'mkfs.ext4 disk.img',
+  'fdisk -l /dev/sda',
+  'parted /dev/sda print',
+  'Format-Volume',
+  'dd if=x of=disk.img',
+  'find . -delete',
+  'chmod 755 /usr',
+  'diskutil list',
+  'echo "rm -rf /"',
+  'ls / | grep home',
+])('%s passes', command => {
+  expect(isRefused(command)).toBe(false)
+})
+
+it.each([
+  ['shells', 'sh|'.repeat(33_000)],
+  ['folder changes', 'cd a;'.repeat(20_000)],
+  ['nested searches', 'find / -exec '.repeat(7_700)],
+  ['open quotes', `"'a`.repeat(33_000)],
+])('a long text of %s does not block the application', { timeout: 2_000 }, (_name, command) => {
+  getCatastrophicCommandViolation(command)
+})

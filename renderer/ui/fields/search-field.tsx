@@ -1,0 +1,68 @@
+import { Search, X } from 'lucide-react'
+import { useRef } from 'react'
+import { IconButton } from '../actions/icon-button'
+import { InputGroup } from './input-group'
+
+export interface SearchFieldProps {
+  value: string
+  onValueChange: (value: string) => void
+  placeholder?: string
+  /** Read aloud; the placeholder unless given. */
+  label?: string
+  /** For lists that are searched only on Enter. */
+  onSearch?: () => void
+  disabled?: boolean
+  autoFocus?: boolean
+  className?: string
+}
+
+export function SearchField({
+  value,
+  onValueChange,
+  placeholder = '搜索',
+  label = placeholder,
+  onSearch,
+  className,
+  ...props
+}: SearchFieldProps) {
+  const input = useRef<HTMLInputElement>(null)
+  return (
+    <InputGroup
+      {...props}
+      ref={input}
+      type="search"
+      aria-label={label}
+      placeholder={placeholder}
+      value={value}
+      onChange={event => onValueChange(event.target.value)}
+      onKeyDown={event => {
+        if (event.nativeEvent.isComposing) return
+        if (event.key === 'Enter' && onSearch) {
+          event.preventDefault()
+          onSearch()
+        }
+        // The first Escape empties the field, the next one belongs to the layer around it.
+        if (event.key === 'Escape' && value) {
+          event.stopPropagation()
+          event.nativeEvent.stopImmediatePropagation()
+          onValueChange('')
+        }
+      }}
+      before={<Search />}
+      after={
+        value && !props.disabled ? (
+          <IconButton
+            size="xs"
+            label="清空"
+            icon={<X />}
+            onClick={() => {
+              onValueChange('')
+              input.current?.focus()
+            }}
+          />
+        ) : undefined
+      }
+      className={className}
+    />
+  )
+}

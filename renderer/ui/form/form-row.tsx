@@ -1,0 +1,89 @@
+import { Slot } from 'radix-ui'
+import { type ReactElement, type ReactNode, useId } from 'react'
+import { cn } from '../cn'
+
+export interface FormRowProps {
+  label: ReactNode
+  /** One field. It is given what ties it to label, help and error. */
+  children: ReactElement
+  help?: ReactNode
+  error?: ReactNode
+  required?: boolean
+  /** "beside" puts the field at the right end of the line, as for switches in a list of settings. */
+  layout?: 'above' | 'beside'
+  /** A small control at the end of the label's line. */
+  action?: ReactNode
+  className?: string
+}
+
+export function FormRow({
+  label,
+  children,
+  help,
+  error,
+  required = false,
+  layout = 'above',
+  action,
+  className,
+}: FormRowProps) {
+  const id = useId()
+  const notes = [help && `${id}-help`, error && `${id}-error`].filter(Boolean).join(' ')
+  const field = (
+    <Slot.Root
+      id={id}
+      aria-labelledby={`${id}-label`}
+      aria-describedby={notes || undefined}
+      aria-invalid={error ? true : undefined}
+      aria-required={required || undefined}
+    >
+      {children}
+    </Slot.Root>
+  )
+  const labelLine = (
+    <label id={`${id}-label`} htmlFor={id} className="font-medium">
+      {label}
+      {required && (
+        <span aria-hidden className="ml-0.5 text-destructive-text">
+          *
+        </span>
+      )}
+    </label>
+  )
+  const helpLine = help && (
+    <p id={`${id}-help`} className="text-muted-foreground text-xs">
+      {help}
+    </p>
+  )
+  const errorLine = error && (
+    <p id={`${id}-error`} role="alert" className="text-destructive-text text-xs">
+      {error}
+    </p>
+  )
+  if (layout === 'beside') {
+    return (
+      <div className={cn('flex items-center justify-between gap-6', className)}>
+        <div className="flex min-w-0 flex-col gap-0.5">
+          {labelLine}
+          {helpLine}
+          {errorLine}
+        </div>
+        <div className="shrink-0">{field}</div>
+      </div>
+    )
+  }
+  return (
+    <div className={cn('flex min-w-0 flex-col gap-1.5', className)}>
+      {action ? (
+        <div className="flex items-center justify-between gap-2">
+          {labelLine}
+          {action}
+        </div>
+      ) : (
+        labelLine
+      )}
+      {field}
+      {errorLine}
+      {helpLine}
+    </div>
+  )
+}

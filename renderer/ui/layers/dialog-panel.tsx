@@ -1,0 +1,95 @@
+import { X } from 'lucide-react'
+import { Dialog as Primitive } from 'radix-ui'
+import { type CSSProperties, type ReactNode, useState } from 'react'
+import { cn } from '../cn'
+import { LayerHome } from './layer-home'
+
+export interface DialogPanelProps {
+  title: ReactNode
+  /** One line below the title that says what this is about. */
+  description?: ReactNode
+  children?: ReactNode
+  /** The buttons, at the end of the last line. */
+  footer?: ReactNode
+  closeButton?: boolean
+  /** Whether Escape and a click beside it close it. */
+  dismissible?: boolean
+  /** While work goes on nothing closes it. */
+  busy?: boolean
+  /** Makes the panel a form: Enter and a button of the type "submit" call it. */
+  onSubmit?: () => void
+  bodyClassName?: string
+}
+
+/** Head, scrolling body and foot, the same for a dialog in the middle and a sheet at the edge. */
+export function DialogPanel({
+  title,
+  description,
+  children,
+  footer,
+  closeButton = true,
+  dismissible = true,
+  busy = false,
+  onSubmit,
+  bodyClassName,
+  className,
+  style,
+}: DialogPanelProps & { className?: string; style?: CSSProperties }) {
+  const [home, setHome] = useState<HTMLElement | null>(null)
+  const refuse = (event: Event) => {
+    if (!dismissible || busy) event.preventDefault()
+  }
+  const parts = (
+    <>
+      <header className={cn('flex flex-col gap-1 px-5 pt-4 pb-3', closeButton && 'pr-12')}>
+        <Primitive.Title className="font-semibold text-lg">{title}</Primitive.Title>
+        {description && (
+          <Primitive.Description className="text-muted-foreground text-sm">{description}</Primitive.Description>
+        )}
+      </header>
+      <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', bodyClassName)}>{children}</div>
+      {footer && <footer className="flex flex-wrap justify-end gap-2 border-t px-5 py-3">{footer}</footer>}
+    </>
+  )
+  return (
+    <Primitive.Content
+      {...(description ? {} : { 'aria-describedby': undefined })}
+      onEscapeKeyDown={event => {
+        // Escape first ends the word that an input method is composing.
+        if (event.isComposing) event.preventDefault()
+        refuse(event)
+      }}
+      onInteractOutside={refuse}
+      style={style}
+      className={cn('relative flex flex-col bg-background text-foreground text-sm shadow-layer outline-none', className)}
+    >
+      <LayerHome value={home}>
+        {onSubmit ? (
+          <form
+            noValidate
+            className="flex min-h-0 flex-1 flex-col"
+            onSubmit={event => {
+              event.preventDefault()
+              // React hands on the forms of dialogs that were opened from this one.
+              if (event.target === event.currentTarget && !busy) onSubmit()
+            }}
+          >
+            {parts}
+          </form>
+        ) : (
+          parts
+        )}
+      </LayerHome>
+      {closeButton && (
+        <Primitive.Close
+          aria-label="Close"
+          disabled={busy}
+          className="absolute top-3.5 right-3.5 flex size-7 items-center justify-center rounded-md text-muted-foreground transition-colors disabled:opacity-45 enabled:hover:bg-hover enabled:hover:text-foreground enabled:active:bg-pressed"
+        >
+          <X className="size-4 stroke-[1.75]" />
+        </Primitive.Close>
+      )}
+      <div ref={setHome} />
+    </Primitive.Content>
+  )
+}

@@ -1,0 +1,31 @@
+import { Dialog as Primitive } from 'radix-ui'
+import { cn } from '../cn'
+import { DialogPanel, type DialogPanelProps } from './dialog-panel'
+
+export const overlayLook =
+  'fixed inset-0 bg-black/30 duration-150 data-[state=closed]:animate-out data-[state=closed]:fade-out-0 data-[state=closed]:duration-100 data-[state=open]:animate-in data-[state=open]:fade-in-0'
+
+export interface DialogProps extends DialogPanelProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  width?: number
+  /** As high as its content, up to 85 percent of the window, unless given. */
+  height?: number | string
+  className?: string
+}
+
+export function Dialog({ open, onOpenChange, width = 480, height, className, ...panel }: DialogProps) {
+  return (
+    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+      <Primitive.Portal>
+        <Primitive.Overlay className={cn(overlayLook, 'z-(--z-fullscreen) grid place-items-center p-6')}>
+          <DialogPanel
+            {...panel}
+            style={{ width, height }}
+            className={cn('layer-motion max-h-[85vh] max-w-full rounded-xl border border-black/5', className)}
+          />
+        </Primitive.Overlay>
+      </Primitive.Portal>
+    </Primitive.Root>
+  )
+}
