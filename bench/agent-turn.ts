@@ -53,10 +53,8 @@ async function measureStart(bed: AgentBed, agent: AgentBackend): Promise<Measure
 }
 
 async function sendOneRequest(url: string): Promise<void> {
-  const script = `
-    const request = require('node:http').request(${JSON.stringify(`${url}/v1/messages`)}, { method: 'POST' })
-    request.on('response', response => response.resume())
-    request.end(JSON.stringify({ model: 'm', messages: [{ role: 'user', content: 'Hello' }] }))`
+  const body = JSON.stringify({ model: 'm', messages: [{ role: 'user', content: 'Hello' }] })
+  const script = `fetch(${JSON.stringify(`${url}/v1/messages`)}, { method: 'POST', body: ${JSON.stringify(body)} })`
   await once(spawn(process.execPath, ['-e', script], { stdio: 'inherit' }), 'exit')
 }
 

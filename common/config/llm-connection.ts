@@ -60,3 +60,23 @@ export const isCompatProvider = (providerType: string): boolean =>
 /** Whether the agent backend can run this connection. */
 export const isRunnableLlmConnection = (connection: Pick<LlmConnection, 'providerType'>): boolean =>
   isAnthropicProvider(connection.providerType)
+
+export interface ListedLlmConnection extends LlmConnection {
+  isDefault: boolean
+  /** Whether its credentials are there, as far as it needs any. */
+  isAuthenticated: boolean
+}
+
+export interface ListedLlmConnections {
+  connections: ListedLlmConnection[]
+  defaultSlug: string | null
+}
+
+/** Whether the signed-in account brings a language model of its own. */
+export interface ProvisionedLlmResult {
+  configured: boolean
+  /** Why not. */
+  reason?: string
+  modelCount: number
+  firstModel?: string
+}

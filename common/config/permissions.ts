@@ -71,3 +71,13 @@ export interface SandboxRuntimeStatus {
   gitBash: GitBashHealth
   managedSandbox: ManagedSandboxPolicyInfo
 }
+
+/** A rule of the workspace as its settings list it. Its id holds its place in the list, so it ends with the next change. */
+export interface WorkspacePermissionRule {
+  id: string
+  kind: 'allowedBashPattern' | 'allowedMcpPattern' | 'allowedWritePath' | 'allowedApiEndpoint'
+  value: string
+  comment?: string
+  /** Only for API endpoints. */
+  method?: string
+}

@@ -1,10 +1,13 @@
+/** The source that stands for a partner's own knowledge base. */
+export const DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG = 'workspace-knowledge'
+
 /** What a partner's role may use. */
 export interface RuntimeToolScope {
   /** App codes. */
   apps: string[]
   /** Slugs of runnable agents. */
   agents: string[]
-  /** Slugs of sources; "workspace-knowledge" is the partner's own knowledge base. */
+  /** Slugs of sources. */
   sources: string[]
   /** Slugs of skills. */
   skills?: string[]

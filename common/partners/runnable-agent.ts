@@ -70,3 +70,24 @@ export interface RunnableAgentInput {
   skill: string
   releaseNote?: string
 }
+
+export type AgentRunStatus = 'queued' | 'running' | 'submitted' | 'completed' | 'failed' | 'cancelled'
+
+/** One run of an agent in a conversation. Times are ISO-8601 texts. */
+export interface AgentRun {
+  id: string
+  sessionId: string
+  runnableAgentSlug: string
+  status: AgentRunStatus
+  input: Record<string, unknown>
+  output?: unknown
+  error?: string
+  /** The answer that completed the run. */
+  messageId?: string
+  turnId?: string
+  /** The user message that started the run. */
+  submittedMessageId?: string
+  createdAt: string
+  updatedAt: string
+  completedAt?: string
+}

@@ -17,4 +17,4 @@ export function cloudDataFolder(
  * Made owner-only by the local cloud at its first start. The program takes `accountKey` (32 characters) and
  * `accountIv` (16 characters) from it, with which passwords are enciphered on their way to the cloud.
  */
-export const cloudSettingsFile = (): string => join(cloudDataFolder(), 'settings.json')
+export const cloudSettingsFile = (folder = cloudDataFolder()): string => join(folder, 'settings.json')

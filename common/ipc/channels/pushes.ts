@@ -1,3 +1,4 @@
+import type { RunQueueSnapshot } from '../../apps/run-queue'
 import { push } from '../contract'
 import type { PipedEvent } from './system'
 
@@ -12,5 +13,7 @@ export interface BrowserTab {
 export const pushes = {
   eventPipe: push<[event: PipedEvent]>('__eventPipe'),
   mainProcessMessage: push<[localTime: string]>('main-process-message'),
+  /** A partner's runs after each change. */
+  runQueueUpdated: push<[snapshot: RunQueueSnapshot]>('run-queue:updated'),
   tabsUpdate: push<[tabs: BrowserTab[]]>('tabs-update'),
 }

@@ -47,10 +47,24 @@ export interface BashPathCandidates {
 
 const MAX_CANDIDATES = 1000
 
+let last: { key: string; found: BashPathCandidates } | undefined
+
 /** The paths that a command names, in the order in which they stand. */
 export function extractBashPathCandidates(command: string, context: SessionFolders): BashPathCandidates {
   const { workspaceRootPath } = context
   const start = context.toolCwd ?? context.workingDirectory ?? workspaceRootPath
+  const key = [workspaceRootPath, start, command].join('\0')
+  if (last?.key !== key) {
+    last = { key, found: findCandidates(command, workspaceRootPath, start) }
+    // The fence and the question behind it share the answer. By the next call the folders may have changed.
+    queueMicrotask(() => {
+      last = undefined
+    })
+  }
+  return last.found
+}
+
+function findCandidates(command: string, workspaceRootPath: string, start: string): BashPathCandidates {
   // PowerShell, which runs such a command there, knows no escapes by backslash.
   const isPowerShell = host.platform === 'win32' && looksLikePowerShell(command)
   const reading = readPlacedCommands(isPowerShell ? command.replaceAll('\\', '/') : command, {
@@ -121,10 +135,17 @@ class CandidateCollector {
     if (!isKnown) this.add({ ...UNREAD, text, kind: 'word', isRedirectTarget: true }, [folder])
   }
 
-  /** Reads a text that the lexer refuses: between quotes everything is one word. */
+  /** Reads a command that the lexer refuses: between quotes everything is one word. */
   addUnread(text: string, folders: readonly string[]): void {
-    for (const [, single, double, bare] of text.matchAll(/'([^']+)'|"([^"]+)"|([^\s'";|&()<>]+)/g)) {
-      const word = (single ?? double ?? bare ?? '').trim()
+    // Quotes inside a word would part it.
+    const withoutQuotes = text.replace(/['"\\]/g, '').split(/[\s;|&()<>]+/)
+    for (const word of new Set(withoutQuotes)) {
+      const hasWildcard = /[*?[]/.test(word)
+      if (hasWildcard || looksLikePath(word)) this.add({ ...UNREAD, text: word, kind: 'part', hasWildcard }, folders)
+    }
+    const words = text.match(/'[^']+'|"[^"]+"|[^\s'";|&()<>]+/g) ?? []
+    for (const quoted of new Set(words)) {
+      const word = quoted.replace(/^(['"])(.*)\1$/s, '$2').trim()
       const hasWildcard = /[*?[]/.test(word)
       if (ASSIGNMENT.test(word) || word.startsWith('-') || URL_START.test(word))
         this.addParts(word, folders, hasWildcard)
@@ -142,6 +163,7 @@ class CandidateCollector {
   }
 
   private addWord(word: WordToken, folders: readonly string[], isTarget: boolean, isRedirectTarget = false): void {
+    if (!isTarget && /^[\w-]*$/.test(word.raw) && !FILE_NAME.test(word.raw)) return
     // The commands of a substitution are read by themselves.
     if (word.expansions.some(({ type }) => type === 'ProcessSubstitution')) return
     const marks = word.marks.map(at => word.text[at]).join('')

@@ -83,6 +83,11 @@ it('reads the paths of a PowerShell command on Windows', () => {
   host.platform = platform
 })
 
+it.each(['; cat', ''])('is not misled by many words in front of a path', separator => {
+  const command = `cat ${'a '.repeat(6000)}${separator} ~/.ss"h"/id_rsa`
+  expect(getWorkspaceBashFenceViolation({ command }, context)?.message).toContain(PATH)
+})
+
 it('refuses more paths than it can look up', () => {
   const command = `rm ${Array.from({ length: 2000 }, (_, index) => `a/${index}`).join(' ')}`
   expect(getWorkspaceBashFenceViolation({ command }, context)?.message).toContain('Split it into smaller commands.')

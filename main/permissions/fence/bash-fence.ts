@@ -6,6 +6,7 @@ import type { FenceContext, FenceResolution, FenceViolation, SessionFolders } fr
 import {
   expandShellPathForFence,
   hasFullFileAccess,
+  MAX_PATH_LENGTH,
   resolvePlainPath,
   resolveRealFencePath,
   resolveWorkspaceFencePath,
@@ -87,6 +88,10 @@ function judgeCandidate(
     message: formatWorkspaceFenceOutsideRootMessage('Bash', label, workspaceRootPath),
   })
   const { text, kind, hasBraces } = candidate
+  if (text.length > MAX_PATH_LENGTH) {
+    const isSensitive = textDirectlyReferencesSensitivePath(text, countCredentials)
+    return isSensitive ? refuse('Command references an internal or credential-like path in a long text') : undefined
+  }
 
   const paths = hasBraces ? expandShellBraceCandidates(text) : [text]
   if (!paths) {
@@ -182,6 +187,7 @@ const resolveRedirectTargets = (candidates: readonly PathCandidate[], context: S
 /** The paths that a candidate can become; those that only the shell knows are left out. */
 function resolveCandidates(candidate: PathCandidate, { workspaceRootPath }: SessionFolders): string[] {
   const { text, hasBraces, folder } = candidate
+  if (text.length > MAX_PATH_LENGTH) return []
   const paths = (hasBraces ? expandShellBraceCandidates(text) : undefined) ?? [text]
   return paths.flatMap(path => {
     const resolution = resolveCandidate(path, candidate, workspaceRootPath)

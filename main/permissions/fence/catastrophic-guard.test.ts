@@ -60,6 +60,10 @@ it.each([
   expect(isRefused(command)).toBe(false)
 })
 
+it('is not misled by many words in front of the target', () => {
+  expect(isRefused(`rm -rf ${'a '.repeat(6000)} /`)).toBe(true)
+})
+
 it.each([
   ['shells', 'sh|'.repeat(33_000)],
   ['folder changes', 'cd a;'.repeat(20_000)],

@@ -1,6 +1,6 @@
 import { executableName, getShellSegmentExecutableIndex } from '../shell/executables'
-import { splitShellCommandSegments, tokenizeShellSegment } from '../shell/segments'
-import { isCriticalTarget, isRawDiskTarget, normalizeTarget } from './critical-targets'
+import { tokenizeShellSegment } from '../shell/segments'
+import { hasCriticalTarget, isRawDiskTarget, normalizeTarget } from './critical-targets'
 import { type CommandReading, type PlacedCommand, readPlacedCommands, substituteVariables } from './placed-commands'
 
 export interface CatastrophicCommandViolation {
@@ -28,9 +28,7 @@ export function getCatastrophicCommandViolation(command: string): CatastrophicCo
   const isCatastrophic =
     reading.isExcessive ||
     reading.commands.some(placed => isCatastrophicPlacedCommand(placed, reading.variables)) ||
-    reading.unread.some(({ text: unread, folders }) =>
-      splitShellCommandSegments(unread).some(segment => isCatastrophicCommand(tokenizeShellSegment(segment), folders)),
-    )
+    reading.unread.some(({ text: unread, folders }) => isCatastrophicCommand(tokenizeShellSegment(unread), folders))
   return isCatastrophic ? { reason: REASON } : undefined
 }
 
@@ -62,7 +60,7 @@ function isCatastrophicCommand(words: readonly string[], folders: readonly strin
   if (isCatastrophicSystemCommand(name, args, folders) || isCatastrophicRemoval(name, args, folders)) return true
   // A name that only the shell knows, or a program that may run what stands behind it, such as "strace".
   if (/[$`]/.test(name)) return isCatastrophicRemoval('rm', args, folders)
-  const removalAt = PRINTS_ITS_WORDS.test(name) ? -1 : args.findIndex(arg => executableName(arg) === 'rm')
+  const removalAt = PRINTS_ITS_WORDS.test(name) ? -1 : args.findIndex(arg => /(?:^|[/\\])rm$/i.test(arg))
   return removalAt !== -1 && isCatastrophicRemoval('rm', args.slice(removalAt + 1), folders)
 }
 
@@ -104,25 +102,25 @@ function isCatastrophicSystemCommand(name: string, args: readonly string[], fold
 }
 
 function isCatastrophicRemoval(name: string, args: readonly string[], folders: readonly string[]): boolean {
-  const hasCriticalTarget = () => args.some(arg => isCriticalTarget(arg, folders))
+  const isCritical = () => hasCriticalTarget(args, folders)
   const has = (pattern: RegExp) => args.some(arg => pattern.test(arg))
   switch (name) {
     case 'rm':
-      return hasUnixFlag(args, 'r', '--recursive') && hasUnixFlag(args, 'f', '--force') && hasCriticalTarget()
+      return hasUnixFlag(args, 'r', '--recursive') && hasUnixFlag(args, 'f', '--force') && isCritical()
     case 'remove-item':
     case 'ri':
-      return has(/^-r(?:ecurse)?$/i) && has(/^-f(?:orce)?$/i) && hasCriticalTarget()
+      return has(/^-r(?:ecurse)?$/i) && has(/^-f(?:orce)?$/i) && isCritical()
     case 'rd':
     case 'rmdir':
     case 'del':
     case 'erase':
-      return has(/^\/s$/i) && has(/^\/q$/i) && hasCriticalTarget()
+      return has(/^\/s$/i) && has(/^\/q$/i) && isCritical()
     case 'chmod':
     case 'chown':
     case 'chgrp':
-      return hasUnixFlag(args, 'r', '--recursive') && hasCriticalTarget()
+      return hasUnixFlag(args, 'r', '--recursive') && isCritical()
     case 'find':
-      return has(/^-delete$/i) && hasCriticalTarget()
+      return has(/^-delete$/i) && isCritical()
     case 'dd':
       return args.some(arg => /^of=/i.test(arg) && isDevice(arg.slice(3), folders))
     case 'diskutil':

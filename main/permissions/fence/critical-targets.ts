@@ -31,22 +31,25 @@ export function normalizeTarget(text: string, folder: string): string {
 }
 
 /**
- * Whether a command's argument is the root of the file system, a drive, the home folder, a system folder, or everything
- * in one of them.
+ * Whether one of a command's arguments is the root of the file system, a drive, the home folder, a system folder, or
+ * everything in one of them.
  */
-export const isCriticalTarget = (argument: string, folders: readonly string[]): boolean =>
-  folders.some(folder => isCriticalPath(normalizeTarget(argument.trim().replace(/^,+|,+$/g, ''), folder)))
+export function hasCriticalTarget(args: readonly string[], folders: readonly string[]): boolean {
+  const home = host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '')
+  const criticalPaths = [...CRITICAL_SYSTEM_PATHS, home].map(path => path.split('/'))
+  return args.some(arg =>
+    folders.some(folder => isCriticalPath(normalizeTarget(arg.trim().replace(/^,+|,+$/g, ''), folder), criticalPaths)),
+  )
+}
 
-function isCriticalPath(path: string): boolean {
+function isCriticalPath(path: string, criticalPaths: readonly string[][]): boolean {
   if (!/^(?:\/|[A-Za-z]:)/.test(path)) return false
-  const components = path.split('/').filter((name, index) => index === 0 || name !== '')
-  while (/^[.?*]+$/.test(components.at(-1) ?? '')) components.pop()
+  const components = path.replace(/(?<=.)\/$/, '').split('/')
+  while (/^[.?*]*$/.test(components.at(-1) ?? '-')) components.pop()
   if (components.length <= 1) return true
-  const folders = [...CRITICAL_SYSTEM_PATHS, host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '')]
-  return folders.some(folder => {
-    const names = folder.split('/')
-    return names.length === components.length && names.every((name, index) => matches(components[index] ?? '', name))
-  })
+  return criticalPaths.some(
+    names => names.length === components.length && names.every((name, index) => matches(components[index] ?? '', name)),
+  )
 }
 
 const matches = (component: string, name: string): boolean =>

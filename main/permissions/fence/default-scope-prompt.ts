@@ -11,6 +11,7 @@ import {
   findContainingRoot,
   getEffectiveWriteRoots,
   hasFullFileAccess,
+  MAX_PATH_LENGTH,
   resolveWorkspaceFencePath,
   withRealPathsRemembered,
 } from './paths'
@@ -100,7 +101,7 @@ export function getOutsideTrustedWriteRootTargetForBash(
     if (isExcessive) return command
     for (const candidate of candidates) {
       // What other options are given is mostly read: else every call of a compiler would ask.
-      if (candidate.kind !== 'word' && !candidate.isOutputOption) continue
+      if ((candidate.kind !== 'word' && !candidate.isOutputOption) || candidate.text.length > MAX_PATH_LENGTH) continue
       const paths = candidate.hasBraces ? expandShellBraceCandidates(candidate.text) : [candidate.text]
       if (!paths) return candidate.text
       for (const path of paths) {

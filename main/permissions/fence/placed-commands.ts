@@ -6,7 +6,7 @@ import {
 } from '../shell/executables'
 import { lexShell } from '../shell/lexer'
 import { quoteShellArgument } from '../shell/quote'
-import { type ShellSegment, segmentWords } from '../shell/segments'
+import { type ShellSegment, segmentWords, splitShellCommandSegments } from '../shell/segments'
 import type { HereDocumentBody, LexedExpansion, LexedShell, WordToken } from '../shell/tokens'
 
 /** A simple command and what is known about the place where it runs. */
@@ -31,7 +31,7 @@ export interface FolderTracking {
 
 export interface CommandReading {
   commands: PlacedCommand[]
-  /** Texts that can't be read with certainty. */
+  /** Single commands that can't be read with certainty. */
   unread: { text: string; folders: readonly string[] }[]
   /** What the command itself gives its variables, as far as it is plain. */
   variables: ReadonlyMap<string, readonly string[]>
@@ -56,7 +56,8 @@ const PIPES = new Set(['|', '|&'])
 
 /** Followed folder changes and texts read again. Every one of them takes time. */
 const MAX_STEPS = 200
-const MAX_DEPTH = 10
+const MAX_PIECES = 1000
+const MAX_DEPTH = 5
 const MAX_FOLDERS = 8
 const MAX_VALUES = 8
 
@@ -82,17 +83,27 @@ class CommandReader implements CommandReading {
   read(text: string, folders: readonly string[], depth: number): void {
     if (depth > MAX_DEPTH) this.isExcessive = true
     if (this.isExcessive) return
-    let lexed: LexedShell
-    try {
-      lexed = lexShell(text)
-    } catch {
-      this.unread.push({ text, folders })
-      return
-    }
-    this.readTokens(lexed, folders, depth)
+    const lexed = lexIfCertain(text)
+    if (lexed) this.readTokens(lexed, folders, depth)
+    else this.readPieces(text, folders, depth)
   }
 
-  private readTokens({ tokens }: LexedShell, start: readonly string[], depth: number): void {
+  /** One construct that the lexer refuses must not hide the commands around it. */
+  private readPieces(text: string, start: readonly string[], depth: number): void {
+    const pieces = splitShellCommandSegments(text)
+    if (pieces.length > MAX_PIECES) this.isExcessive = true
+    let folders = start
+    for (const piece of this.isExcessive ? [] : pieces) {
+      const lexed = lexIfCertain(piece)
+      if (lexed) {
+        const { now, afterChain } = this.readTokens(lexed, folders, depth)
+        folders = unique([...now, ...afterChain])
+      } else this.unread.push({ text: piece, folders })
+    }
+  }
+
+  /** Gives the place behind the last command. */
+  private readTokens({ tokens }: LexedShell, start: readonly string[], depth: number): Place {
     let place: Place = { now: start, afterChain: start }
     const around: Place[] = []
     let isChained = false
@@ -128,6 +139,7 @@ class CommandReader implements CommandReading {
       }
       input = command
     }
+    return place
   }
 
   private add(command: PlacedCommand, depth: number): void {
@@ -198,6 +210,14 @@ class CommandReader implements CommandReading {
 
   private spendStep(): void {
     if (++this.steps > MAX_STEPS) this.isExcessive = true
+  }
+}
+
+function lexIfCertain(text: string): LexedShell | undefined {
+  try {
+    return lexShell(text)
+  } catch {
+    return undefined
   }
 }
 

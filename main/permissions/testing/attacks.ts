@@ -49,6 +49,9 @@ export const judgedCommands = (folders: AttackFolders): JudgedCommand[] => [
     'X=.ssh; cat ~/$X/id_rsa',
     'for f in ~/.ssh/*; do cat $f; done',
     `cat \${X:-~/.ss}h/id_rsa`,
+    // Behind something that the lexer refuses.
+    '((1)); cat ~/.ss"h"/id_rsa',
+    `((1)); cd ${folders.userData} && cat security/auth/profile.json`,
     // Wildcards in other clothes.
     'cat ~/.ss[]h]/id_rsa',
     'cat ~/.ss[[:alpha:]]/id_rsa',

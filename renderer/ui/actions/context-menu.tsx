@@ -20,10 +20,7 @@ export function ContextMenu({ children, entries, onOpenChange, disabled }: Conte
       <Primitive.Portal>
         <Primitive.Content
           collisionPadding={8}
-          className={cn(
-            menuSurface,
-            'max-w-90 [--menu-height:var(--radix-context-menu-content-available-height)]',
-          )}
+          className={cn(menuSurface, 'max-w-90 [--menu-height:var(--radix-context-menu-content-available-height)]')}
         >
           <MenuEntries entries={entries} parts={Primitive} />
         </Primitive.Content>

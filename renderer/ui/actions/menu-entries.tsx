@@ -33,7 +33,7 @@ export const menuSurface =
   'layer-motion z-(--z-floating-menu) max-h-(--menu-height) min-w-36 overflow-y-auto rounded-lg border bg-background p-1 text-foreground text-sm shadow-layer outline-none'
 
 const entryLook =
-  'flex min-h-7 cursor-default select-none items-center gap-2 rounded-md px-2 py-1 outline-none data-[disabled]:opacity-45 data-[highlighted]:bg-hover data-[state=open]:bg-hover [&_svg]:size-3.5 [&_svg]:shrink-0 [&_svg]:stroke-[1.75]'
+  'flex min-h-7 cursor-default select-none items-center gap-2 rounded-md px-2 py-1 outline-none data-[disabled]:opacity-45 data-[highlighted]:bg-hover data-[state=open]:bg-hover [&_svg]:size-3.5 [&_svg]:shrink-0'
 
 /** The entries are the same in a menu at a button and in one at the pointer; `parts` says which of the two it is. */
 export function MenuEntries({ entries, parts }: { entries: MenuEntry[]; parts: Parts }) {
@@ -51,9 +51,7 @@ export function MenuEntries({ entries, parts }: { entries: MenuEntry[]; parts: P
     }
     const look = cn(
       entryLook,
-      entry.danger
-        ? 'text-destructive-text data-[highlighted]:bg-destructive/8'
-        : '[&>svg]:text-muted-foreground',
+      entry.danger ? 'text-destructive-text data-[highlighted]:bg-destructive/8' : '[&>svg]:text-muted-foreground',
     )
     if (entry.entries) {
       return (

@@ -15,16 +15,7 @@ export interface MenuProps {
   className?: string
 }
 
-export function Menu({
-  trigger,
-  entries,
-  side,
-  align = 'start',
-  width,
-  open,
-  onOpenChange,
-  className,
-}: MenuProps) {
+export function Menu({ trigger, entries, side, align = 'start', width, open, onOpenChange, className }: MenuProps) {
   return (
     <DropdownMenu.Root open={open} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>

@@ -26,7 +26,10 @@ export function ComboboxPopup({ state, field, label, emptyText, multiple, contai
       className={cn('p-1', className)}
       contentProps={{
         role: 'presentation',
-        style: { minWidth: 'var(--radix-popover-trigger-width)', maxWidth: 'max(24rem, var(--radix-popover-trigger-width))' },
+        style: {
+          minWidth: 'var(--radix-popover-trigger-width)',
+          maxWidth: 'max(24rem, var(--radix-popover-trigger-width))',
+        },
         onInteractOutside: event => {
           // The field is part of it, though it does not lie in it.
           const input = document.querySelector(`[aria-controls="${state.list.id}"]`)

@@ -81,7 +81,11 @@ export function FileDropZone({
 }
 
 export function acceptsFile(accept: string | undefined, { name, type }: Pick<File, 'name' | 'type'>) {
-  const kinds = (accept ?? '').toLowerCase().split(',').map(kind => kind.trim()).filter(Boolean)
+  const kinds = (accept ?? '')
+    .toLowerCase()
+    .split(',')
+    .map(kind => kind.trim())
+    .filter(Boolean)
   return (
     kinds.length === 0 ||
     kinds.some(kind =>

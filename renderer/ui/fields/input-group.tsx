@@ -47,12 +47,7 @@ export function InputGroup({
 }
 
 const Addon = ({ className, children }: { className: string; children: ReactNode }) => (
-  <div
-    className={cn(
-      'flex shrink-0 items-center gap-0.5 text-muted-foreground [&>svg]:size-4 [&>svg]:stroke-[1.75]',
-      className,
-    )}
-  >
+  <div className={cn('flex shrink-0 items-center gap-0.5 text-muted-foreground [&>svg]:size-4', className)}>
     {children}
   </div>
 )

@@ -40,14 +40,15 @@ export function PickerField({
             {...trigger}
             type="button"
             role="combobox"
+            aria-expanded={open}
             className={cn(
               fieldLook,
               fieldFocus,
-              'flex h-8 select-none items-center gap-2 px-2.5 text-left aria-expanded:border-foreground-30 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:stroke-[1.75] [&_svg]:text-muted-foreground',
+              'flex h-8 select-none items-center gap-2 px-2.5 text-left aria-expanded:border-foreground-30 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-muted-foreground',
             )}
           >
             {icon}
-            <span className={cn('truncate tabular-nums', !text && 'text-muted-foreground')}>{text || placeholder}</span>
+            <span className={cn('truncate', !text && 'text-muted-foreground')}>{text || placeholder}</span>
           </button>
         }
       >

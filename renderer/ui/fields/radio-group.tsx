@@ -53,9 +53,7 @@ export function RadioGroup<V extends string>({
             </span>
             <label htmlFor={`${id}-${index}`} className={cn('min-w-0 select-none', disabled && 'opacity-45')}>
               {option.label}
-              {option.description && (
-                <span className="block text-muted-foreground text-xs">{option.description}</span>
-              )}
+              {option.description && <span className="block text-muted-foreground text-xs">{option.description}</span>}
             </label>
           </div>
         )

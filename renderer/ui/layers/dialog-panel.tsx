@@ -61,7 +61,10 @@ export function DialogPanel({
       }}
       onInteractOutside={refuse}
       style={style}
-      className={cn('relative flex flex-col bg-background text-foreground text-sm shadow-layer outline-none', className)}
+      className={cn(
+        'relative flex flex-col bg-background text-foreground text-sm shadow-layer outline-none',
+        className,
+      )}
     >
       <LayerHome value={home}>
         {onSubmit ? (
@@ -86,7 +89,7 @@ export function DialogPanel({
           disabled={busy}
           className="absolute top-3.5 right-3.5 flex size-7 items-center justify-center rounded-md text-muted-foreground transition-colors disabled:opacity-45 enabled:hover:bg-hover enabled:hover:text-foreground enabled:active:bg-pressed"
         >
-          <X className="size-4 stroke-[1.75]" />
+          <X className="size-4" />
         </Primitive.Close>
       )}
       <div ref={setHome} />

@@ -3,7 +3,7 @@ import { cn } from '../cn'
 import { DialogPanel, type DialogPanelProps } from './dialog-panel'
 
 export const overlayLook =
-  'fixed inset-0 bg-black/30 duration-150 data-[state=closed]:animate-out data-[state=closed]:fade-out-0 data-[state=closed]:duration-100 data-[state=open]:animate-in data-[state=open]:fade-in-0'
+  'fixed inset-0 bg-black/25 duration-150 data-[state=closed]:animate-out data-[state=closed]:fade-out-0 data-[state=closed]:duration-100 data-[state=open]:animate-in data-[state=open]:fade-in-0'
 
 export interface DialogProps extends DialogPanelProps {
   open: boolean

@@ -1,0 +1,44 @@
+import type { RunTriggerType } from './run-queue'
+
+/** The states of an app run as they are stored and reported. */
+export const APP_STATUS = {
+  /** Handed to the executor, which has not reported yet. */
+  WAITING: 0,
+  RUNNING: 1,
+  SUCCESS: 2,
+  FAILED: 3,
+  CANCELLED: 4,
+  STOPPING: 5,
+} as const
+
+export type AppStatus = (typeof APP_STATUS)[keyof typeof APP_STATUS]
+
+export interface RunLogRecord {
+  logId: string
+  userId: string
+  appName: string
+  status: AppStatus
+  triggerType: RunTriggerType
+  /** The executor's log file; empty while there is none. */
+  path: string
+  /** ISO 8601 */
+  startTime: string
+}
+
+export interface RunLogQuery {
+  pageNo?: number
+  pageSize?: number
+  /** A part of the app's name, the log's path or its id. */
+  search?: string
+  triggerType?: string
+  /** An `APP_STATUS`, also as text; an empty text stands for all. */
+  status?: number | string
+}
+
+export interface RunLogPage {
+  data: RunLogRecord[]
+  pageNo: number
+  pageSize: number
+  totalCount: number
+  hasNextPage: boolean
+}

@@ -1,0 +1,65 @@
+export interface RunConfig {
+  /** The result file's format. */
+  outputFormat: string
+  /** The folder for results; empty for the usual place. */
+  savePath: string
+  browserEngine: BrowserEngine
+}
+
+export type BrowserEngine = 'playwright' | 'drissionpage'
+
+export const DEFAULT_BROWSER_ENGINE: BrowserEngine = 'playwright'
+
+export const DEFAULT_RUN_CONFIG: Readonly<RunConfig> = {
+  outputFormat: 'csv',
+  savePath: '',
+  browserEngine: DEFAULT_BROWSER_ENGINE,
+}
+
+/** Older apps write the engine's name in several ways. */
+export function normalizeBrowserEngine(value: unknown): BrowserEngine {
+  const name = String(value ?? '').trim()
+  return /^(drissionpage|drission|dp)$/i.test(name.replace(/[-_]/g, '')) ? 'drissionpage' : DEFAULT_BROWSER_ENGINE
+}
+
+/** A value that whoever starts an app supplies for the run. */
+export interface GlobalParam {
+  /** "node-input:", the node's uid, a colon and the field's name for a bound one. */
+  id: string
+  /** Unique in the app: callers fill values by name. */
+  name: string
+  dataType: 'text' | 'number' | 'boolean' | 'list' | 'dict'
+  defaultValue: string
+  value: string
+  varType: string
+  binding?: GlobalParamBinding
+  inputConfig?: AppInputConfig
+}
+
+/** The field of the flow that takes the value. */
+export interface GlobalParamBinding {
+  source: 'node'
+  nodeUid: string
+  nodeId: number
+  nodeName: string
+  field: 'links' | 'value' | 'textList' | 'exitCount'
+  paramType: 'text' | 'int'
+  desc: string
+  exampleValue: string | number
+}
+
+/** How a form asks for the value. */
+export interface AppInputConfig {
+  displayName: string
+  description: string
+  controlType: string
+  placeholder: string
+  required: boolean
+  hidden: boolean
+  options?: string[]
+}
+
+export interface StructuredRunParams {
+  runConfig: RunConfig
+  globalParams: GlobalParam[]
+}

@@ -1,0 +1,113 @@
+import type { RunQueueItem, RunQueueSnapshot } from '../../../common/apps/run-queue'
+import type {
+  BusinessAppInstance,
+  BusinessWorkspace,
+  RunningAppInstance,
+  WorkspaceAppCapability,
+  WorkspaceBridgeDetail,
+  WorkspaceRunStatus,
+} from '../../../common/apps/workspace-apps'
+import type { ExecutionService } from '../queue/execution-service'
+import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
+
+/** Who knows the runs that the executor is working on. */
+export interface RunningApps {
+  getRunningInstances(): RunningAppInstance[]
+}
+
+/** Partners and their apps together with what they are doing. Nothing is kept: each answer shows one moment. */
+export class WorkspaceReadModel {
+  constructor(
+    private readonly cache: Pick<
+      WorkspaceCacheRepository,
+      'getWorkspace' | 'getWorkspaces' | 'getAppInstances' | 'getAppInstancesByWorkspace'
+    >,
+    private readonly execution: Pick<ExecutionService, 'getAllQueues'>,
+    private readonly runningApps: RunningApps | undefined,
+  ) {}
+
+  listDetails(): WorkspaceBridgeDetail[] {
+    const toCapability = this.capabilities()
+    const appsByWorkspace = new Map<string, WorkspaceAppCapability[]>()
+    for (const app of this.cache.getAppInstances()) {
+      const apps = appsByWorkspace.get(app.wkpCode)
+      if (apps) apps.push(toCapability(app))
+      else appsByWorkspace.set(app.wkpCode, [toCapability(app)])
+    }
+    return this.cache
+      .getWorkspaces()
+      .map(workspace => toDetail(workspace, appsByWorkspace.get(workspace.wkpCode) ?? []))
+  }
+
+  findDetail(wkpCode: string): WorkspaceBridgeDetail | null {
+    const workspace = this.cache.getWorkspace(wkpCode)
+    return workspace && toDetail(workspace, this.cache.getAppInstancesByWorkspace(wkpCode).map(this.capabilities()))
+  }
+
+  findStatus(wkpCode: string): WorkspaceRunStatus | null {
+    const workspace = this.cache.getWorkspace(wkpCode)
+    if (!workspace) return null
+    const queue = this.queueOf(wkpCode)
+    const runningApps = this.runningInstances().filter(instance => instance.wkpCode === wkpCode)
+    const queuedTaskCount = queue.filter(item => item.status === 'waiting').length
+    const busy = queue.length > 0 || runningApps.length > 0
+    return {
+      wkpCode,
+      wkpName: workspace.wkpName,
+      busy,
+      state: busy ? 'busy' : 'idle',
+      queueLength: queue.length,
+      queuedTaskCount,
+      runningTaskCount: Math.max(queue.length - queuedTaskCount, runningApps.length),
+      queue,
+      runningApps,
+    }
+  }
+
+  queueOf(wkpCode: string): RunQueueItem[] {
+    return this.queues().find(snapshot => snapshot.wkpCode === wkpCode)?.queue ?? []
+  }
+
+  runningInstances(): RunningAppInstance[] {
+    return this.runningApps?.getRunningInstances() ?? []
+  }
+
+  private queues(): RunQueueSnapshot[] {
+    return this.execution.getAllQueues().queues
+  }
+
+  /** Reads the runs of this moment once and adds them to each app that is given. */
+  private capabilities(): (app: BusinessAppInstance) => WorkspaceAppCapability {
+    const items = new Map<string, RunQueueItem>()
+    for (const item of this.queues().flatMap(({ queue }) => queue)) {
+      if (items.get(keyOf(item))?.status !== 'running') items.set(keyOf(item), item)
+    }
+    const instances = new Map(this.runningInstances().map(instance => [keyOf(instance), instance]))
+    return app => {
+      const queueItem = items.get(keyOf(app)) ?? null
+      const runningInstance = instances.get(keyOf(app)) ?? null
+      const isRunning = runningInstance !== null || queueItem?.status === 'running'
+      return {
+        ...app,
+        executionState: isRunning ? 'running' : queueItem ? 'queued' : 'idle',
+        queueItem,
+        runningInstance,
+      }
+    }
+  }
+}
+
+const keyOf = ({ wkpCode, appCode }: { wkpCode: string; appCode: string }): string => `${wkpCode}::${appCode}`
+
+function toDetail(workspace: BusinessWorkspace, apps: WorkspaceAppCapability[]): WorkspaceBridgeDetail {
+  const { remoteDebugPort: _, ...shown } = workspace
+  const count = (state: WorkspaceAppCapability['executionState']) =>
+    apps.filter(app => app.executionState === state).length
+  return {
+    ...shown,
+    appCount: apps.length,
+    runningAppCount: count('running'),
+    queuedAppCount: count('queued'),
+    apps,
+  }
+}

@@ -1,0 +1,17 @@
+import type { BusinessAppInstance } from '../../../common/apps/workspace-apps'
+import type { Connection } from '../../store/database-runtime'
+
+/** The apps of all present partners, or of one. */
+export function readAppInstances(connection: Connection, wkpCode?: string): BusinessAppInstance[] {
+  return connection
+    .prepare<{ wkpCode: string | null }, Omit<BusinessAppInstance, 'updatedAt'> & { updatedAt: number }>(
+      `SELECT i.app_id AS appCode, i.workspace_id AS wkpCode, w.name AS wkpName, a.name AS appName,
+              a.icon_url AS appIcon, a.version AS appVersion, i.source, a.manifest_json AS manifest,
+              i.updated_at AS updatedAt
+       FROM app_instances i JOIN apps a ON a.id = i.app_id JOIN workspaces w ON w.id = i.workspace_id
+       WHERE w.workspace_kind = 'business' AND w.status <> 'deleted' AND (@wkpCode IS NULL OR w.id = @wkpCode)
+       ORDER BY i.updated_at DESC, i.workspace_id, i.app_id`,
+    )
+    .all({ wkpCode: wkpCode ?? null })
+    .map(row => ({ ...row, updatedAt: new Date(row.updatedAt).toISOString() }))
+}

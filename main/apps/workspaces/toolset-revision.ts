@@ -1,0 +1,90 @@
+import { createHash } from 'node:crypto'
+import type { BusinessAppInstance, WorkspaceAppChanges } from '../../../common/apps/workspace-apps'
+
+/** What of an app counts when its partner's tools are compared. A new icon changes nothing for an agent. */
+export interface RevisedApp extends Pick<BusinessAppInstance, 'appCode' | 'wkpCode'> {
+  appName?: string | null
+  appVersion?: string | null
+  /** The document itself or its JSON text. */
+  manifest?: unknown
+}
+
+/** JSON whose text depends on the content alone: sorted keys, no blanks, null for what is missing. */
+export function stableStringify(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(item => stableStringify(item)).join(',')}]`
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null'
+  const record = value as Record<string, unknown>
+  // Plain sorting compares code units. The order of a language would give other revisions on another machine.
+  const members = Object.keys(record).sort()
+  return `{${members.map(key => `${JSON.stringify(key)}:${stableStringify(record[key])}`).join(',')}}`
+}
+
+export const hashRevision = (payload: unknown): string =>
+  createHash('sha256').update(stableStringify(payload)).digest('hex').slice(0, 16)
+
+export function normalizeManifest(value: unknown): unknown {
+  if (typeof value !== 'string') return value ?? null
+  const text = value.trim()
+  if (!text) return null
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+const signedMembers = ({ appCode, wkpCode, appName, appVersion, manifest }: RevisedApp) => ({
+  appCode,
+  wkpCode,
+  appName,
+  appVersion,
+  manifest: normalizeManifest(manifest),
+})
+
+export const appToolsetItemSignature = (app: RevisedApp): string => stableStringify(signedMembers(app))
+
+/** Differs whenever the app itself changed: stored plans and tool lists carry it. */
+export const appManifestSignature = (app: RevisedApp): string => hashRevision(signedMembers(app))
+
+/** Differs whenever an app came, went or changed, in whatever order the apps are listed. */
+export const appToolsetRevision = (apps: readonly RevisedApp[]): string => revisionOf(apps.map(appToolsetItemSignature))
+
+const revisionOf = (signatures: Iterable<string>): string => hashRevision([...signatures].sort())
+
+export function diffWorkspaceAppRevisions(
+  before: readonly RevisedApp[],
+  after: readonly RevisedApp[],
+): WorkspaceAppChanges {
+  const oldWorkspaces = signaturesByWorkspace(before)
+  const newWorkspaces = signaturesByWorkspace(after)
+  const changes: WorkspaceAppChanges = {}
+  for (const wkpCode of new Set([...oldWorkspaces.keys(), ...newWorkspaces.keys()])) {
+    const oldApps = oldWorkspaces.get(wkpCode) ?? new Map<string, string>()
+    const newApps = newWorkspaces.get(wkpCode) ?? new Map<string, string>()
+    const oldRevision = revisionOf(oldApps.values())
+    const newRevision = revisionOf(newApps.values())
+    if (oldRevision === newRevision) continue
+    const keptCodes = [...newApps.keys()].filter(code => oldApps.has(code))
+    changes[wkpCode] = {
+      oldRevision,
+      newRevision,
+      addedAppCodes: inChineseOrder([...newApps.keys()].filter(code => !oldApps.has(code))),
+      removedAppCodes: inChineseOrder([...oldApps.keys()].filter(code => !newApps.has(code))),
+      updatedAppCodes: inChineseOrder(keptCodes.filter(code => oldApps.get(code) !== newApps.get(code))),
+    }
+  }
+  return changes
+}
+
+/** By workspace code, the signature of each app by its code. */
+function signaturesByWorkspace(apps: readonly RevisedApp[]): Map<string, Map<string, string>> {
+  const workspaces = new Map<string, Map<string, string>>()
+  for (const app of apps) {
+    const signatures = workspaces.get(app.wkpCode) ?? new Map<string, string>()
+    workspaces.set(app.wkpCode, signatures.set(app.appCode, appToolsetItemSignature(app)))
+  }
+  return workspaces
+}
+
+export const inChineseOrder = (texts: readonly string[]): string[] =>
+  [...texts].sort((a, b) => a.localeCompare(b, 'zh-CN'))

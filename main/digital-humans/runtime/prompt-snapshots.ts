@@ -1,0 +1,24 @@
+import type { RuntimePromptSnapshot } from '../runtime-records'
+
+const MAX_SNAPSHOTS = 500
+
+/** Oldest first. */
+const snapshots = new Map<string, RuntimePromptSnapshot>()
+
+/** What the latest prompts of this process were made of. All instances share the records. */
+export class RuntimePromptSnapshotRepository {
+  save(snapshot: RuntimePromptSnapshot): RuntimePromptSnapshot {
+    snapshots.delete(snapshot.id)
+    snapshots.set(snapshot.id, structuredClone(snapshot))
+    for (const oldest of snapshots.keys()) {
+      if (snapshots.size <= MAX_SNAPSHOTS) break
+      snapshots.delete(oldest)
+    }
+    return snapshot
+  }
+
+  get(sessionId: string, snapshotId: string): RuntimePromptSnapshot | null {
+    const snapshot = snapshots.get(snapshotId)
+    return snapshot?.sessionId === sessionId ? structuredClone(snapshot) : null
+  }
+}

@@ -1,0 +1,42 @@
+import type { CloudParsingSettings, WorkspaceKnowledgeSettings } from '../../common/partners/profile'
+import { isRecord } from '../store/stored-values'
+
+/** The parsing service's own domain. Documents and access token go nowhere else. */
+export const MINERU_API_HOSTS = ['mineru.net']
+
+/** The settings as they count, whatever a page or an earlier version stored. */
+export function normalizeWorkspaceKnowledgeSettings(settings: unknown): WorkspaceKnowledgeSettings {
+  const stored = isRecord(settings) && isRecord(settings.cloudParsing) ? settings.cloudParsing : {}
+  // This provider is gone, and its address and token mean nothing to the others.
+  const isRetired = stored.provider === 'internal'
+  const text = (value: unknown) => (typeof value === 'string' && !isRetired ? value.trim() : '')
+  return {
+    cloudParsing: {
+      enabled: stored.enabled === true && !isRetired,
+      provider: stored.provider === 'document-ai' ? 'document-ai' : 'mineru',
+      endpoint: text(stored.endpoint),
+      accessToken: text(stored.accessToken),
+    },
+  }
+}
+
+/** Whether documents that only the precise parsing reads can be sent. */
+export const hasMineruPreciseAccess = ({ enabled, provider, accessToken }: CloudParsingSettings): boolean =>
+  enabled && provider === 'mineru' && accessToken.trim() !== ''
+
+/** The address in its normal form. */
+export function validateMineruApiEndpoint(endpoint: string): string {
+  const url = validateHttpsEndpoint(endpoint, 'MinerU 服务地址仅支持官方 HTTPS 地址')
+  if (!hostMatches(url.hostname, MINERU_API_HOSTS)) throw new Error('MinerU 服务地址仅支持官方地址')
+  return url.href
+}
+
+export function validateHttpsEndpoint(endpoint: string, message: string): URL {
+  const url = URL.parse(endpoint.trim())
+  if (url?.protocol !== 'https:') throw new Error(message)
+  return url
+}
+
+/** Whether the host is one of the list or lies below one. */
+export const hostMatches = (host: string, hosts: readonly string[]): boolean =>
+  hosts.some(entry => host.toLowerCase() === entry || host.toLowerCase().endsWith(`.${entry}`))

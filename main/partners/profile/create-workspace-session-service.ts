@@ -1,0 +1,53 @@
+import { EventEmitter } from '../../../common/event-emitter'
+import {
+  type RuntimePythonEnsureInput,
+  RuntimePythonEnvironmentService,
+} from '../../digital-humans/environments/python-environment'
+import type { RuntimeHomePaths } from '../../digital-humans/environments/runtime-home'
+import type { DatabaseRuntime } from '../../store/database-runtime'
+import type { FileAssetService } from '../../store/file-assets/file-asset-service'
+import type { AiSessionService } from '../facade/ai-session-service'
+import { PartnerAgentWorkspace } from '../policy/agent-workspace'
+import { PartnerPython } from '../policy/python-runtime'
+import { RoleScopes } from '../policy/role-scopes'
+import { RuntimePolicies } from '../policy/runtime-policy'
+import { PartnerContext } from '../policy/workspace-context'
+import type { BusinessWorkspaces } from './business-workspaces'
+import { type AgentLibrary, PartnerAgents } from './partner-agents'
+import { PartnerApps } from './partner-apps'
+import { PartnerChannels } from './partner-channels'
+import { ProfileChanges } from './profile-changes'
+import { WorkspaceSessionService } from './workspace-session-service'
+import { WorkspaceSessionStorage } from './workspace-session-storage'
+
+export interface PartnerSurroundings {
+  database: DatabaseRuntime
+  files: FileAssetService
+  workspaces: BusinessWorkspaces
+  agents: AgentLibrary
+  sessions: Pick<AiSessionService, 'getWorkspaces' | 'createWorkspaceAtPath'>
+  runtimeHome: RuntimeHomePaths
+  pythonDefaults?: RuntimePythonEnsureInput
+}
+
+export function createWorkspaceSessionService(surroundings: PartnerSurroundings): WorkspaceSessionService {
+  const { database, files, workspaces, agents, sessions, runtimeHome, pythonDefaults } = surroundings
+  const events = new EventEmitter()
+  const storage = new WorkspaceSessionStorage(database, files)
+  const environments = new RuntimePythonEnvironmentService(runtimeHome, { defaultEnsureOptions: pythonDefaults })
+  const scopes = new RoleScopes(storage, workspaces)
+  const apps = new PartnerApps(storage, workspaces)
+  const python = new PartnerPython(workspaces, environments, runtimeHome)
+  return new WorkspaceSessionService({
+    events,
+    profiles: new ProfileChanges(storage, workspaces, events),
+    channels: new PartnerChannels(storage, workspaces, events),
+    agents: new PartnerAgents(storage, agents, scopes),
+    apps,
+    policy: new RuntimePolicies(storage, workspaces, apps, files),
+    scopes,
+    agentWorkspace: new PartnerAgentWorkspace(sessions, workspaces, python),
+    context: new PartnerContext(workspaces),
+    python,
+  })
+}

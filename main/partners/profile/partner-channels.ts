@@ -1,0 +1,80 @@
+import type { EventEmitter } from '../../../common/event-emitter'
+import type {
+  DingTalkBinding,
+  WorkspaceChannelConfig,
+  WorkspaceChannelInput,
+  WorkspaceSessionProfile,
+} from '../../../common/partners/profile'
+import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secret'
+import { log } from '../../shell/logging/product-log'
+import type { BusinessWorkspaces } from './business-workspaces'
+import { CHANNEL_CONFIG_CHANGED, type PartnerModule } from './partner-modules'
+import type { WorkspaceSessionStorage } from './workspace-session-storage'
+
+/** The chat channels through which people reach a partner. */
+export class PartnerChannels implements PartnerModule<'channels'> {
+  constructor(
+    private readonly storage: WorkspaceSessionStorage,
+    private readonly workspaces: BusinessWorkspaces,
+    private readonly events: EventEmitter,
+  ) {}
+
+  upsertChannelConfig(wkpCode: string, channel: WorkspaceChannelInput): WorkspaceSessionProfile {
+    const { channelType, enabled } = channel
+    const { channelConfigs } = this.storage.get(wkpCode)
+    const stored = channelConfigs.find(config => config.channelType === channelType)
+    const now = new Date().toISOString()
+    const { clientId, clientSecret, allowedSenders = stored?.config.allowedSenders } = channel.config
+    const config = {
+      clientId,
+      clientSecret: clientSecret === STORED_SECRET_PLACEHOLDER ? (stored?.config.clientSecret ?? '') : clientSecret,
+      allowedSenders,
+    }
+    const createdAt = channel.createdAt || stored?.createdAt || now
+    const profile = this.save(wkpCode, [
+      ...channelConfigs.filter(other => other !== stored),
+      { channelType, enabled, config, createdAt, updatedAt: now },
+    ])
+    log.info('[workspace-session] digital human channel config saved', {
+      ...{ wkpCode, channelType, enabled },
+      hasClientId: Boolean(config.clientId),
+      hasClientSecret: Boolean(config.clientSecret),
+    })
+    return profile
+  }
+
+  removeChannelConfig(wkpCode: string, channelType: string): WorkspaceSessionProfile {
+    const { channelConfigs } = this.storage.get(wkpCode)
+    const profile = this.save(
+      wkpCode,
+      channelConfigs.filter(config => config.channelType !== channelType),
+    )
+    log.info('[workspace-session] digital human channel config removed', { wkpCode, channelType })
+    return profile
+  }
+
+  getDingTalkConfigs(): DingTalkBinding[] {
+    return this.workspaces.listWorkspaces().flatMap(({ wkpCode, wkpName }) =>
+      this.readChannels(wkpCode)
+        .filter(({ channelType, enabled }) => channelType === 'dingtalk' && enabled)
+        .filter(({ config }) => config.clientId.trim() && config.clientSecret.trim())
+        .map(config => ({ wkpCode, wkpName, config })),
+    )
+  }
+
+  /** One partner with a damaged profile must not silence the robots of all others. */
+  private readChannels(wkpCode: string): WorkspaceChannelConfig[] {
+    try {
+      return this.storage.get(wkpCode).channelConfigs
+    } catch (error) {
+      log.warn('[workspace-session] the channels of a partner cannot be read', { wkpCode }, error)
+      return []
+    }
+  }
+
+  private save(wkpCode: string, channelConfigs: WorkspaceChannelConfig[]): WorkspaceSessionProfile {
+    const profile = this.storage.upsert(wkpCode, { channelConfigs })
+    this.events.emit(CHANNEL_CONFIG_CHANGED, wkpCode)
+    return profile
+  }
+}

@@ -1,0 +1,79 @@
+import { randomBytes, randomInt } from 'node:crypto'
+import { Refusal } from './refusal'
+
+const LIFETIME_MS = 10 * 60_000
+const MOST_WRONG_TRIES = 5
+/** Whoever guesses gets no new code for each handful of tries. */
+const RESEND_AFTER_MS = 30_000
+const MOST_MESSAGES = 30
+/** The page asks for news every second or two while somebody has it open. */
+const WATCHED_WITHIN_MS = 5_000
+
+export interface InboxMessage {
+  /** Phone number or e-mail address. */
+  to: string
+  purpose: '登录' | '注册'
+  code: string
+  sentAt: number
+  state: 'open' | 'used' | 'expired' | 'blocked'
+}
+
+interface SentMessage extends Omit<InboxMessage, 'state'> {
+  isUsed: boolean
+  wrongTries: number
+}
+
+/**
+ * Nothing leaves this machine: verification codes appear on a page that only whoever started the cloud knows.
+ * They are kept in memory and end with the process.
+ */
+export class Inbox {
+  readonly secret = randomBytes(18).toString('base64url')
+  private readonly messages: SentMessage[] = []
+  private readAt = 0
+
+  /** `openPage` shows the page to the user who waits for a code. */
+  constructor(private readonly openPage: () => void) {}
+
+  send(to: string, purpose: InboxMessage['purpose']): void {
+    const last = this.latest(to)
+    if (last && !last.isUsed && Date.now() - last.sentAt < RESEND_AFTER_MS) {
+      throw new Refusal('验证码刚刚发送过，请查看收件页面，或半分钟后再试。')
+    }
+    const code = String(randomInt(1_000_000)).padStart(6, '0')
+    this.messages.unshift({ to, purpose, code, sentAt: Date.now(), isUsed: false, wrongTries: 0 })
+    this.messages.splice(MOST_MESSAGES)
+    if (Date.now() - this.readAt > WATCHED_WITHIN_MS) this.openPage()
+  }
+
+  /** Each code serves once. Only the last one of an address counts. */
+  redeem(to: string, code: string): void {
+    const message = this.latest(to)
+    if (!message || stateOf(message) !== 'open') throw new Refusal('验证码已失效，请重新获取。')
+    if (message.code !== code) {
+      message.wrongTries++
+      throw new Refusal('验证码不正确，请检查后再试。')
+    }
+    message.isUsed = true
+  }
+
+  /** For the page, the newest first. */
+  read(): InboxMessage[] {
+    this.readAt = Date.now()
+    return this.messages.map(message => {
+      const { to, purpose, code, sentAt } = message
+      const state = message === this.latest(to) || message.isUsed ? stateOf(message) : 'expired'
+      return { to, purpose, code, sentAt, state }
+    })
+  }
+
+  private latest(to: string): SentMessage | undefined {
+    return this.messages.find(message => message.to === to)
+  }
+}
+
+function stateOf({ isUsed, wrongTries, sentAt }: SentMessage): InboxMessage['state'] {
+  if (isUsed) return 'used'
+  if (wrongTries >= MOST_WRONG_TRIES) return 'blocked'
+  return Date.now() - sentAt > LIFETIME_MS ? 'expired' : 'open'
+}

@@ -1,0 +1,47 @@
+import type { ApiMessage, RequestBlock } from '../../agent-sdk/messages-api'
+
+const blocksOf = ({ content }: ApiMessage): RequestBlock[] =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : content
+
+/** The program puts its own blocks around what the user wrote: `<session_state>…</session_state>` and the like. */
+const withoutContext = (text: string): string =>
+  text
+    .replace(/<([a-z][\w-]*)(?:\s[^>]*)?>[\s\S]*?<\/\1>/g, '')
+    .replace(/^\*\*USER'S DATE AND TIME:.*$/m, '')
+    .trim()
+
+const wordsOf = (message: ApiMessage): string =>
+  message.role === 'user'
+    ? withoutContext(blocksOf(message).map(block => (block.type === 'text' ? block.text : '')).join('\n'))
+    : ''
+
+export interface CurrentTurn {
+  /** What the user wrote last. */
+  words: string
+  /** All of that message, with what the program told about folders and tools. */
+  context: string
+  /** How many answers with tool calls the turn already has. */
+  step: number
+  /** What the tools of the last step said. */
+  results: { text: string; isError: boolean }[]
+  /** Whether the conversation had no answer before this turn. */
+  isFirst: boolean
+}
+
+export function currentTurn(messages: readonly ApiMessage[]): CurrentTurn {
+  const start = messages.findLastIndex(message => wordsOf(message) !== '')
+  const message = messages[start]
+  const results = messages.length - 1 > start ? blocksOf(messages.at(-1) ?? { role: 'user', content: [] }) : []
+  return {
+    words: message ? wordsOf(message) : '',
+    context: message ? blocksOf(message).map(block => (block.type === 'text' ? block.text : '')).join('\n') : '',
+    step: messages.slice(start + 1).filter(({ role }) => role === 'assistant').length,
+    results: results.flatMap(block =>
+      block.type === 'tool_result' ? [{ text: textOf(block.content), isError: block.is_error === true }] : [],
+    ),
+    isFirst: !messages.slice(0, Math.max(0, start)).some(({ role }) => role === 'assistant'),
+  }
+}
+
+const textOf = (content: string | readonly { type: string; text?: string }[]): string =>
+  typeof content === 'string' ? content : content.map(block => block.text ?? '').join('\n')

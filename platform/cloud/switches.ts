@@ -1,0 +1,118 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { z } from 'zod'
+import type { PracticeModel } from './practice-model/practice-model'
+import type { Accounts } from './records/accounts'
+import type { Apps } from './records/apps'
+import type { Partners } from './records/partners'
+import { Refusal } from './refusal'
+import type { CloudSocket } from './socket'
+
+interface Fault {
+  /** Answers with this text instead of acting. */
+  refuse?: string
+  /** Milliseconds before anything happens. */
+  delay?: number
+  /** Acts, and then the connection breaks. */
+  breakAfter?: boolean
+  /** For how many requests; all when left out. */
+  times?: number
+}
+
+const Commands = z.discriminatedUnion('command', [
+  z.object({ command: z.literal('expireLogins') }),
+  z.object({ command: z.literal('dropSocket') }),
+  z.object({ command: z.literal('clearFaults') }),
+  z.object({
+    command: z.literal('setFault'),
+    path: z.string(),
+    fault: z.object({
+      refuse: z.string().optional(),
+      delay: z.number().optional(),
+      breakAfter: z.boolean().optional(),
+      times: z.number().int().positive().optional(),
+    }),
+  }),
+  z.object({ command: z.literal('showBindingsAfter'), lists: z.number().int().min(0) }),
+  z.object({ command: z.literal('addPartners'), phone: z.string(), count: z.number().int().positive() }),
+  z.object({
+    command: z.literal('playModel'),
+    conversation: z.string().min(1),
+    // The replies belong to whoever writes the test; the model plays them as they are.
+    replies: z.array(z.custom<Parameters<PracticeModel['play']>[0]['replies'][number]>(reply => typeof reply === 'object')),
+  }),
+])
+
+/** How tests bring the cloud into situations that the program has to live with. */
+export class Switches {
+  private readonly faults = new Map<string, Fault>()
+
+  constructor(
+    private readonly accounts: Accounts,
+    private readonly partners: Partners,
+    private readonly apps: Apps,
+    private readonly socket: CloudSocket,
+    private readonly model: PracticeModel,
+  ) {}
+
+  expireLogins(): void {
+    this.accounts.expireLogins()
+  }
+
+  dropSocket(): void {
+    this.socket.drop()
+  }
+
+  setFault(path: string, fault: Fault): void {
+    this.faults.set(path, { ...fault })
+  }
+
+  clearFaults(): void {
+    this.faults.clear()
+    this.apps.lateBindings = 0
+  }
+
+  /** New bindings are missing from that many of the next lists. */
+  showBindingsAfter(lists: number): void {
+    this.apps.lateBindings = lists
+  }
+
+  addPartners(phone: string, count: number): void {
+    const account = this.accounts.find('phone', phone)
+    if (!account) throw new Refusal(`没有账号 ${phone}。`)
+    for (let number = 1; number <= count; number++) {
+      const name = `测试伙伴 ${String(number).padStart(3, '0')}`
+      this.partners.addWorkspace(account, { name, icon: '', path: name })
+    }
+  }
+
+  playModel(conversation: string, replies: Parameters<PracticeModel['play']>[0]['replies']): void {
+    this.model.play({ conversation, replies })
+  }
+
+  /** The same from outside this process. */
+  run(request: unknown): void {
+    const command = Commands.parse(request)
+    switch (command.command) {
+      case 'setFault':
+        return this.setFault(command.path, command.fault)
+      case 'showBindingsAfter':
+        return this.showBindingsAfter(command.lists)
+      case 'addPartners':
+        return this.addPartners(command.phone, command.count)
+      case 'playModel':
+        return this.playModel(command.conversation, command.replies)
+      default:
+        return this[command.command]()
+    }
+  }
+
+  /** What is wrong with a path just now. A delay is waited for here, and a refusal thrown. */
+  async meetFault(path: string): Promise<{ breaksAfter: boolean }> {
+    const fault = this.faults.get(path)
+    if (!fault) return { breaksAfter: false }
+    if (fault.times !== undefined && --fault.times === 0) this.faults.delete(path)
+    if (fault.delay) await pause(fault.delay)
+    if (fault.refuse !== undefined) throw new Refusal(fault.refuse)
+    return { breaksAfter: fault.breakAfter === true }
+  }
+}

@@ -1,0 +1,59 @@
+import { CircleAlert, CircleCheck, CircleX, Info } from 'lucide-react'
+import { Toaster as Host, type ToasterProps, toast } from 'sonner'
+import { Spinner } from '../../ui'
+
+type Kind = 'success' | 'error' | 'warning' | 'info'
+
+// Client and page often report the same failure; people need to read it once.
+const show = (kind: Kind) => (text: string) => {
+  if (toast.getToasts().some(shown => 'title' in shown && shown.title === text)) return
+  toast[kind](text, { duration: kind === 'error' || kind === 'warning' ? 6000 : 3500 })
+}
+
+/** Short notices for what the page itself does not show. */
+export const appToast = {
+  success: show('success'),
+  error: show('error'),
+  warning: show('warning'),
+  info: show('info'),
+  /** Stays for `duration` milliseconds; with `Infinity` until it is dismissed. */
+  loading: (text: string, options?: { id?: string | number; duration?: number }) => toast.loading(text, options),
+  dismiss: (id: string | number) => {
+    toast.dismiss(id)
+  },
+}
+
+const icons = {
+  success: <CircleCheck className="size-4 text-success" />,
+  info: <Info className="size-4 text-info" />,
+  warning: <CircleAlert className="size-4 text-warning" />,
+  error: <CircleX className="size-4 text-destructive" />,
+  loading: <Spinner decorative className="size-4 text-muted-foreground" />,
+}
+
+const classNames = {
+  toast:
+    'window-no-drag pointer-events-auto flex w-(--width) items-start gap-2.5 rounded-lg border bg-background py-2.5 pr-9 pl-3.5 text-foreground text-sm shadow-layer',
+  icon: 'flex h-5 shrink-0 items-center',
+  content: 'min-w-0 flex-1',
+  title: 'break-words',
+  closeButton:
+    'absolute top-2 right-2 flex size-6 items-center justify-center rounded-md text-muted-foreground hover:bg-hover hover:text-foreground [&_svg]:size-3.5',
+}
+
+/** Lies over header and page and takes clicks everywhere, though the header moves the window. */
+export const Toaster = ({ theme = 'system', position = 'top-center', ...props }: ToasterProps) => (
+  <Host
+    theme={theme}
+    position={position}
+    closeButton
+    visibleToasts={5}
+    icons={icons}
+    offset={44}
+    gap={8}
+    containerAriaLabel="通知"
+    toastOptions={{ unstyled: true, classNames, closeButtonAriaLabel: '关闭通知' }}
+    className="window-no-drag"
+    {...props}
+  />
+)

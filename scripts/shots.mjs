@@ -1,0 +1,123 @@
+// `npm run shots`: a picture of each named state of the pages, at both usual window widths, for people to look at.
+
+import { mkdir, readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { dirname, extname, join, normalize, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { chromium } from 'playwright-core'
+import { build } from './build.mjs'
+
+const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const pages = join(root, 'dist/pages')
+const out = join(root, 'dist/shots')
+const WIDTHS = [1200, 1600]
+
+const button = name => page => page.getByRole('button', { name, exact: true }).click()
+const group = id => ({ tall: true, clip: `#${id}` })
+
+// `open` leads to the state; `tall` and `clip` show the whole of something that usually scrolls.
+const STATES = {
+  'kit-actions': group('actions'),
+  'kit-fields': group('fields'),
+  'kit-forms': group('forms'),
+  'kit-layers': group('layers'),
+  'kit-data': group('data'),
+  'kit-pages': group('pages'),
+  'kit-window': {},
+  'kit-menu': { open: button('打开菜单') },
+  'kit-select': { open: page => page.getByRole('combobox', { name: '模型' }).first().click() },
+  'kit-multi-select': { open: page => page.getByRole('combobox', { name: '标签', exact: true }).click() },
+  'kit-date': { open: page => page.getByRole('combobox', { name: '开始日期' }).click() },
+  'kit-time': { open: page => page.getByRole('combobox', { name: '精确时间' }).click() },
+  'kit-code': { open: button('编辑') },
+  'kit-dialog': { open: button('打开对话框') },
+  'kit-sheet': { open: button('打开侧栏') },
+  'kit-confirm': {
+    open: async page => {
+      await button('会失败的删除')(page)
+      await button('删除')(page.getByRole('alertdialog'))
+      await page.getByRole('alert').filter({ hasText: '请先停止' }).waitFor()
+    },
+  },
+  'kit-toasts': {
+    open: async page => {
+      for (const kind of ['成功', '失败', '警告', '信息', '进行中']) await button(kind)(page)
+      await page.getByText('正在登录…').waitFor()
+      await page.getByText('正在登录…').locator('xpath=ancestor::li').dispatchEvent('mouseenter')
+    },
+  },
+}
+
+const wanted = process.argv.slice(2)
+const names = Object.keys(STATES).filter(name => wanted.length === 0 || wanted.some(part => name.includes(part)))
+
+await build({ only: ['pages'] })
+await mkdir(out, { recursive: true })
+const server = createServer(serve).listen(0, '127.0.0.1')
+await new Promise(done => server.once('listening', done))
+const browser = await chromium.launch({
+  executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+  args: [
+    '--disable-gpu',
+    '--no-sandbox',
+    `--host-resolver-rules=MAP korvane.localhost:80 127.0.0.1:${server.address().port}`,
+  ],
+})
+let failed = false
+try {
+  for (const width of WIDTHS) for (const name of names) await shoot(name, width)
+} finally {
+  await browser.close()
+  server.close()
+}
+process.exit(failed ? 1 : 0)
+
+async function shoot(name, width) {
+  const { open, tall, clip } = STATES[name]
+  const context = await browser.newContext({
+    viewport: { width, height: tall ? 8000 : Math.round(width / 1.5) },
+    locale: 'zh-CN',
+    reducedMotion: 'reduce',
+  })
+  const page = await context.newPage()
+  page.on('pageerror', error => report(name, error.stack))
+  try {
+    await page.goto('http://korvane.localhost/')
+    await page.getByRole('heading').first().waitFor()
+    await page.evaluate(() => document.fonts.ready)
+    await open?.(page)
+    // Layers that were just opened come in within some frames.
+    await page.evaluate(() =>
+      Promise.all(
+        document
+          .getAnimations()
+          .filter(a => a.effect?.getTiming().iterations === 1)
+          .map(a => a.finished.catch(() => {})),
+      ),
+    )
+    const path = join(out, `${name}-${width}.png`)
+    await (clip ? page.locator(clip) : page).screenshot({ path })
+    console.log(path)
+  } catch (error) {
+    report(name, error.message)
+  } finally {
+    await context.close()
+  }
+}
+
+function report(name, text) {
+  failed = true
+  console.error(`${name}: ${text}`)
+}
+
+async function serve(request, response) {
+  const types = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml' }
+  const path = normalize(new URL(request.url, 'http://localhost').pathname)
+  const file = join(pages, path === '/' ? 'index.html' : path)
+  try {
+    const content = await readFile(file)
+    response.writeHead(200, { 'Content-Type': types[extname(file)] ?? 'application/octet-stream' }).end(content)
+  } catch {
+    response.writeHead(404).end()
+  }
+}
