@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { request } from '../common/ipc/contract'
 import { bindFamily } from './bind-family'
 import { genericChannelBridge } from './generic-channel-bridge'
+import { aiApi, workspaceSessionApi, workspaceTaskTrackingApi } from './service-apis'
 
 type Listener = (...args: unknown[]) => void
 const shell = vi.hoisted(() => ({ listeners: new Map<Listener, string>(), invoke: vi.fn(async () => 'answer') }))
@@ -49,4 +50,27 @@ it('sends each method of a family on its channel', async () => {
   const notes = bindFamily({ rename: request<[id: string, name: string], string>('notes:rename') })
   expect(await notes.rename('n1', 'Plan')).toBe('answer')
   expect(shell.invoke).toHaveBeenCalledWith('notes:rename', 'n1', 'Plan')
+})
+
+it('sends what the main process needs and no more', async () => {
+  const picture = { id: 'upload-1', name: 'a.png', thumbnailBase64: 'AAAA' }
+  await aiApi.storeAttachment('s1', picture)
+  expect(shell.invoke).toHaveBeenLastCalledWith('file:storeAttachment', 's1', 'upload-1')
+  await workspaceSessionApi.addMaterialFromArtifact('w1', 'a1')
+  expect(shell.invoke).toHaveBeenLastCalledWith('workspace-session:add-material-from-artifact', 'w1', 'a1', {})
+})
+
+it('keeps the subscriptions of the API objects apart from those made by channel name', () => {
+  const [heard, changed] = [vi.fn(), vi.fn()]
+  const stop = aiApi.on('session:event', heard)
+  const stopChanged = workspaceTaskTrackingApi.onChanged(changed)
+  genericChannelBridge.removeAll()
+  push('session:event', { to: 'all' }, { type: 'complete' })
+  push('workspace-task-tracking:changed', { action: 'created' }, 'more')
+  expect(heard.mock.calls).toEqual([[{ to: 'all' }, { type: 'complete' }]])
+  expect(changed.mock.calls).toEqual([[{ action: 'created' }]])
+  stop()
+  stopChanged()
+  push('session:event', 1)
+  expect(heard).toHaveBeenCalledTimes(1)
 })

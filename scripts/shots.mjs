@@ -25,6 +25,8 @@ const STATES = {
   'kit-pages': group('pages'),
   'kit-window': {},
   'kit-menu': { open: button('打开菜单') },
+  'kit-row-menu': { open: page => page.getByRole('button', { name: '更多操作' }).last().click() },
+  'kit-tooltip': { open: page => page.getByRole('button', { name: '收藏' }).hover() },
   'kit-select': { open: page => page.getByRole('combobox', { name: '模型' }).first().click() },
   'kit-multi-select': { open: page => page.getByRole('combobox', { name: '标签', exact: true }).click() },
   'kit-date': { open: page => page.getByRole('combobox', { name: '开始日期' }).click() },
@@ -43,7 +45,6 @@ const STATES = {
     open: async page => {
       for (const kind of ['成功', '失败', '警告', '信息', '进行中']) await button(kind)(page)
       await page.getByText('正在登录…').waitFor()
-      await page.getByText('正在登录…').locator('xpath=ancestor::li').dispatchEvent('mouseenter')
     },
   },
 }

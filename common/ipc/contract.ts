@@ -21,3 +21,36 @@ export type Reply<C> = C extends Request<any, infer R> ? R : never
 
 export type Api<F> = { [K in keyof F]: (...args: Args<F[K]>) => Promise<Reply<F[K]>> }
 export type Service<F> = { [K in keyof F]: (...args: Args<F[K]>) => Reply<F[K]> | Promise<Reply<F[K]>> }
+
+/** What an operation takes and answers; `operations` gives it its channel. */
+export interface Operation<D, R> {
+  readonly __data?: D
+  readonly __reply?: R
+}
+
+export const operation = <D, R>(): Operation<D, R> => ({})
+
+// biome-ignore lint/complexity/noBannedTypes: an operation without data adds no member.
+type WithData<D> = [D] extends [undefined] ? {} : undefined extends D ? { data?: D } : { data: D }
+
+/** Requests that share a channel: the `type` of the only argument tells them apart. */
+export type Operations<F> = {
+  [K in keyof F & string]: F[K] extends Operation<infer D, infer R>
+    ? Request<[operation: { type: K } & WithData<D>], R> & { readonly type: K }
+    : never
+}
+
+export function operations<F extends Readonly<Record<string, Operation<any, any>>>>(
+  channel: string,
+  family: F,
+): Operations<F> {
+  return Object.fromEntries(Object.keys(family).map(type => [type, { channel, type }])) as Operations<F>
+}
+
+/** How families answer that say a failure in words instead of failing. */
+export type Outcome<Fields = unknown> = ({ success: true } & Fields) | Failure
+
+export interface Failure {
+  success: false
+  error: string
+}

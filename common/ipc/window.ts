@@ -1,4 +1,14 @@
 import type { InstallationSettings } from '../installation-settings'
+import type { MaterialDetails, WorkspaceMaterialAsset } from '../partners/material'
+import type { WorkspaceTaskChange } from '../partners/task'
+import type { StoredAttachment, UploadDescriptor } from '../sessions/session-types'
+import type { ai, aiDialogs, connectors } from './channels/ai'
+import type { UploadInput } from './channels/apps'
+import type { digitalHumanRuntime, digitalHumanTemplate } from './channels/digital-human'
+import type { fileActions, files } from './channels/files'
+import type { runnableAgent, taskTracking, workspaceSession } from './channels/partners'
+import type { RunnableAgentChange, RuntimeSessionChange } from './channels/pushes'
+import type { Api } from './contract'
 
 /** `event` stands for the message; pages ignore it. */
 // biome-ignore lint/suspicious/noExplicitAny: a channel reached by its name alone has no types; the pages' `onPush` adds them.
@@ -23,7 +33,43 @@ export interface ShellToolkitBridge {
   log(level: 'error' | 'warn' | 'info' | 'debug', ...args: unknown[]): void
 }
 
+/** Calls the listener with each push; the returned function ends that. */
+type Subscribe<T> = (listener: (payload: T) => void) => () => void
+
+/** Agent sessions and what belongs to them: files, sources, office platforms, settings. */
+export interface AiApi
+  extends Api<typeof ai>,
+    Api<typeof aiDialogs>,
+    Api<typeof connectors>,
+    Omit<Api<typeof files>, 'storeAttachment'>,
+    Api<typeof fileActions> {
+  storeAttachment(sessionId: string, attachment: Pick<UploadDescriptor, 'id'>): Promise<StoredAttachment>
+  /** Hears any push channel; `pushes` has their names and arguments. */
+  // biome-ignore lint/suspicious/noExplicitAny: a channel reached by its name alone has no types.
+  on(channel: string, listener: (...args: any[]) => void): () => void
+}
+
+export interface RunnableAgentApi extends Api<typeof runnableAgent> {
+  onChanged: Subscribe<RunnableAgentChange>
+}
+
+export interface WorkspaceSessionApi extends Omit<Api<typeof workspaceSession>, 'addMaterialFromArtifact'> {
+  addMaterialFromArtifact(wkpCode: string, artifactId: string, input?: MaterialDetails): Promise<WorkspaceMaterialAsset>
+}
+
+export interface WorkspaceTaskTrackingApi extends Api<typeof taskTracking> {
+  onChanged: Subscribe<WorkspaceTaskChange>
+}
+
+export type DigitalHumanTemplateApi = Api<typeof digitalHumanTemplate>
+
+export interface DigitalHumanRuntimeApi extends Api<typeof digitalHumanRuntime> {
+  onChanged: Subscribe<RuntimeSessionChange>
+}
+
 export interface PageHelpers {
+  /** Sends a local file to the cloud's public storage. */
+  doOssUpload(file: UploadInput): Promise<{ success: true; downloadUrl: string; fileName: string }>
   /** The disk path of a file that the user dropped onto the page or picked in it. */
   getFilePath(file: object): string
   /** Opens http and https addresses in the user's browser and ignores everything else. */
@@ -36,6 +82,12 @@ export interface PageGlobals {
   genericChannelBridge: GenericChannelBridge
   shellToolkitBridge: ShellToolkitBridge
   api: PageHelpers
+  aiApi: AiApi
+  runnableAgentApi: RunnableAgentApi
+  workspaceSessionApi: WorkspaceSessionApi
+  workspaceTaskTrackingApi: WorkspaceTaskTrackingApi
+  digitalHumanTemplateApi: DigitalHumanTemplateApi
+  digitalHumanRuntimeApi: DigitalHumanRuntimeApi
 }
 
 declare global {

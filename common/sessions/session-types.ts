@@ -94,6 +94,17 @@ export interface StoredAttachment {
   [field: string]: unknown
 }
 
+/** A file that was looked at and can be attached to a message. */
+export interface UploadDescriptor {
+  id: string
+  type: 'image' | 'pdf' | 'office' | 'video' | 'text'
+  name: string
+  mimeType: string
+  size: number
+  /** PNG, Base64; only for pictures. */
+  thumbnailBase64?: string
+}
+
 /** A skill, source or other mention inside a user message, shown as a badge in place of its text. */
 export interface ContentBadge {
   type?: string

@@ -21,6 +21,12 @@ export const TOKEN_URL = address('KORVANE_TOKEN_URL', `${CLOUD_API_URL}/oauth2/t
 /** KORVANE_DATA_SERVICE_URL: the maker's data service, an MCP server. */
 export const DATA_SERVICE_URL = address('KORVANE_DATA_SERVICE_URL', `${CLOUD_API_URL}/mcp`)
 
+/** KORVANE_DATA_SERVICE_ICON_URL: the picture of the connector that leads there. */
+export const DATA_SERVICE_ICON_URL = address(
+  'KORVANE_DATA_SERVICE_ICON_URL',
+  `${CLOUD_API_URL}/icon/workspace/workspace_gradient.svg`,
+)
+
 // The services that REST sources sign in at. A setting holds the base address; the paths belong to the providers.
 
 const GOOGLE_ACCOUNTS = address('KORVANE_GOOGLE_ACCOUNTS_URL', 'https://accounts.google.com')

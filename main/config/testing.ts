@@ -21,7 +21,7 @@ export function openConfiguration(): ConfigurationOfTest {
     database,
     close() {
       database.close()
-      rmSync(folder, { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

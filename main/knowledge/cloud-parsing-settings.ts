@@ -2,7 +2,7 @@ import type { CloudParsingSettings, WorkspaceKnowledgeSettings } from '../../com
 import { isRecord } from '../store/stored-values'
 
 /** The parsing service's own domain. Documents and access token go nowhere else. */
-export const MINERU_API_HOSTS = ['mineru.net']
+const MINERU_API_HOSTS = ['mineru.net']
 
 /** The settings as they count, whatever a page or an earlier version stored. */
 export function normalizeWorkspaceKnowledgeSettings(settings: unknown): WorkspaceKnowledgeSettings {
@@ -26,17 +26,9 @@ export const hasMineruPreciseAccess = ({ enabled, provider, accessToken }: Cloud
 
 /** The address in its normal form. */
 export function validateMineruApiEndpoint(endpoint: string): string {
-  const url = validateHttpsEndpoint(endpoint, 'MinerU 服务地址仅支持官方 HTTPS 地址')
-  if (!hostMatches(url.hostname, MINERU_API_HOSTS)) throw new Error('MinerU 服务地址仅支持官方地址')
+  const url = URL.parse(endpoint.trim())
+  if (url?.protocol !== 'https:') throw new Error('MinerU 服务地址仅支持官方 HTTPS 地址')
+  const isOfficial = MINERU_API_HOSTS.some(host => url.hostname === host || url.hostname.endsWith(`.${host}`))
+  if (!isOfficial) throw new Error('MinerU 服务地址仅支持官方地址')
   return url.href
 }
-
-export function validateHttpsEndpoint(endpoint: string, message: string): URL {
-  const url = URL.parse(endpoint.trim())
-  if (url?.protocol !== 'https:') throw new Error(message)
-  return url
-}
-
-/** Whether the host is one of the list or lies below one. */
-export const hostMatches = (host: string, hosts: readonly string[]): boolean =>
-  hosts.some(entry => host.toLowerCase() === entry || host.toLowerCase().endsWith(`.${entry}`))

@@ -1,13 +1,20 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { desktopShell } from '../../platform/desktop-shell/main'
+import { shutdownDebugTracing } from '../agent/observability/provider-call-export'
 import { registerGpuProcessRecovery } from './gpu-fallback'
 import { log } from './logging/product-log'
 import type { AppBootstrapContext } from './wiring/context'
+
+/** When the GPU process is gone, the user looks at a dead window until the program starts again. */
+const LONGEST_FLUSH_BEFORE_RELAUNCH_MS = 2_000
 
 export function registerAppLifecycle(context: AppBootstrapContext): void {
   const { app } = desktopShell()
   const { mainWindow } = context
 
-  registerGpuProcessRecovery()
+  registerGpuProcessRecovery(async () => {
+    await Promise.race([context.sessionManager?.flushAllSessions(), pause(LONGEST_FLUSH_BEFORE_RELAUNCH_MS)])
+  })
   app.onSecondInstance(() => {
     log.info('检测到第二个实例启动，显示主窗口')
     mainWindow.showAndFocus()
@@ -24,10 +31,25 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
     if (isCleaningUp) return
     isCleaningUp = true
     mainWindow.markAsQuitting()
-    closeStore(context, '[bootstrap] SQLite cleanup failed:')
-    app.exit(0)
+    void endServices(context).then(() => app.exit(0))
   })
   app.onQuit(() => log.info('[bootstrap] 主进程退出'))
+}
+
+/** In the reverse order of the start. A step that fails keeps none of the others from running. */
+async function endServices(context: AppBootstrapContext): Promise<void> {
+  try {
+    await context.sessionManager?.flushAllSessions()
+  } catch (error) {
+    log.error('[bootstrap] SessionManager cleanup failed:', error)
+  }
+  try {
+    context.sessionManager?.cleanup()
+  } catch (error) {
+    log.error('[bootstrap] SessionManager cleanup failed:', error)
+  }
+  shutdownDebugTracing().catch(error => log.warn('[bootstrap] Langfuse tracing shutdown failed:', error))
+  closeStore(context, '[bootstrap] SQLite cleanup failed:')
 }
 
 export function closeStore({ outboxDispatcher, databaseRuntime }: AppBootstrapContext, failureMessage: string): void {

@@ -13,8 +13,7 @@ const KILL_AFTER_MS = 1_500
 
 /**
  * Runs the command and reports its exit code on channel 3, even when this program is gone by then.
- * The application ends a background shell by the text of its command, and finds only processes that carry it;
- * what else belongs to the group then ends too.
+ * When something ends one of the two shells from outside, the whole group ends.
  */
 const WATCHED_COMMAND = `
 finish() { printf %s "$1" >&3; trap '' TERM; kill -TERM 0; exit "$1"; }
@@ -56,11 +55,7 @@ export class BackgroundShells {
     const output = openSync(this.file(id, 'log'), 'ax', 0o600)
     const report = openSync(this.file(id, 'exit'), 'ax', 0o600)
     try {
-      const shellArguments = ['-c', WATCHED_COMMAND, id, command]
-      // Commands often arrive quoted once more; the application looks for the text that the model wrote.
-      const asWritten = command.replaceAll(`'\\''`, `'`)
-      if (asWritten !== command) shellArguments.push(asWritten)
-      const start = { shellArguments, dangerouslyDisableSandbox, output, report, ownGroup: true }
+      const start = { shellArguments: ['-c', WATCHED_COMMAND, id, command], dangerouslyDisableSandbox, output, report, ownGroup: true }
       const shell = await startShell(start, surroundings)
       await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command }), { mode: 0o600 })
       return {
@@ -69,7 +64,7 @@ export class BackgroundShells {
         outputFile: this.file(id, 'log'),
         ended: shell.ended.then(code => ({
           status: code === 0 ? 'completed' : code === 143 || code === 137 ? 'stopped' : 'failed',
-          summary: `Background command ended with exit code ${code}: ${shortened(asWritten)}`,
+          summary: `Background command ended with exit code ${code}: ${shortened(command)}`,
         })),
         stop: () => void this.stop(id).catch(() => {}),
       }

@@ -70,10 +70,8 @@ function createTools(): McpServer {
     content: [{ type: 'text' as const, text: JSON.stringify({ note: NOTE, ...data }, null, 2) }],
   })
 
-  server.registerTool(
-    'list_brands',
-    { description: `列出可以查询的品牌。${NOTE}`, inputSchema: {}, annotations },
-    () => answer({ brands: BRANDS.map(({ brand, industry }) => ({ brand, industry })) }),
+  server.registerTool('list_brands', { description: `列出可以查询的品牌。${NOTE}`, inputSchema: {}, annotations }, () =>
+    answer({ brands: BRANDS.map(({ brand, industry }) => ({ brand, industry })) }),
   )
   server.registerTool(
     'brand_mentions',

@@ -6,7 +6,10 @@ import type { Inbox } from './inbox'
 
 /** The page itself, and with "?messages" what it shows. */
 export function serveInbox(inbox: Inbox, request: IncomingMessage, response: ServerResponse): void {
-  if (request.url?.endsWith('?messages')) return sendJson(response, 200, inbox.read())
+  if (request.url?.endsWith('?messages')) {
+    sendJson(response, 200, inbox.read())
+    return
+  }
   const nonce = randomBytes(16).toString('base64')
   response.writeHead(200, {
     'content-type': 'text/html; charset=utf-8',

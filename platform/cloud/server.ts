@@ -88,11 +88,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     ...accountRoutes(accounts, inbox, gateway, settings),
     ...partnerRoutes(partners, apps),
     ...appRoutes(apps, seeds.apps, downloads),
-    ...roleTemplateRoutes(
-      new RoleTemplates(store, seeds.templates, downloads),
-      files,
-      downloads,
-    ),
+    ...roleTemplateRoutes(new RoleTemplates(store, seeds.templates, downloads), files, downloads),
     ...skillRoutes(seeds.skills, downloads),
     ...fileRoutes(files),
   ]
@@ -129,8 +125,9 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     const url = new URL(request.url ?? '/', baseUrl)
     const asset = seeds.assets.get(url.pathname)
     const [, service] =
-      Object.entries(services).find(([path]) => (path.endsWith('/') ? url.pathname.startsWith(path) : url.pathname === path)) ??
-      []
+      Object.entries(services).find(([path]) =>
+        path.endsWith('/') ? url.pathname.startsWith(path) : url.pathname === path,
+      ) ?? []
     try {
       if (asset) response.writeHead(200, asset.headers).end(asset.body)
       else if (service) await service(request, response, url)

@@ -13,8 +13,7 @@ export class SignedKeys {
   /** The account, or nothing for a key that is foreign, changed or expired. */
   accountOf(purpose: 'model' | 'data', authorization = ''): number | undefined {
     const key = authorization.replace(/^Bearer\s+/i, '')
-    const [, content = '', accountId, expiry, signature = ''] =
-      /^(\w+-(\d+)-(\d+))-([0-9a-f]{64})$/.exec(key) ?? []
+    const [, content = '', accountId, expiry, signature = ''] = /^(\w+-(\d+)-(\d+))-([0-9a-f]{64})$/.exec(key) ?? []
     if (!content.startsWith(`${purpose}-`)) return undefined
     if (!timingSafeEqual(Buffer.from(signature), Buffer.from(this.signatureOf(content)))) return undefined
     return Number(expiry) === 0 || Number(expiry) > Date.now() ? Number(accountId) : undefined

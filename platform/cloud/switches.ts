@@ -38,7 +38,9 @@ const Commands = z.discriminatedUnion('command', [
     command: z.literal('playModel'),
     conversation: z.string().min(1),
     // The replies belong to whoever writes the test; the model plays them as they are.
-    replies: z.array(z.custom<Parameters<PracticeModel['play']>[0]['replies'][number]>(reply => typeof reply === 'object')),
+    replies: z.array(
+      z.custom<Parameters<PracticeModel['play']>[0]['replies'][number]>(reply => typeof reply === 'object'),
+    ),
   }),
 ])
 
@@ -92,18 +94,11 @@ export class Switches {
   /** The same from outside this process. */
   run(request: unknown): void {
     const command = Commands.parse(request)
-    switch (command.command) {
-      case 'setFault':
-        return this.setFault(command.path, command.fault)
-      case 'showBindingsAfter':
-        return this.showBindingsAfter(command.lists)
-      case 'addPartners':
-        return this.addPartners(command.phone, command.count)
-      case 'playModel':
-        return this.playModel(command.conversation, command.replies)
-      default:
-        return this[command.command]()
-    }
+    if (command.command === 'setFault') this.setFault(command.path, command.fault)
+    else if (command.command === 'showBindingsAfter') this.showBindingsAfter(command.lists)
+    else if (command.command === 'addPartners') this.addPartners(command.phone, command.count)
+    else if (command.command === 'playModel') this.playModel(command.conversation, command.replies)
+    else this[command.command]()
   }
 
   /** What is wrong with a path just now. A delay is waited for here, and a refusal thrown. */

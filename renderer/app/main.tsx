@@ -12,6 +12,6 @@ createRoot(root).render(
     <ConfirmProvider>
       <Workbench />
     </ConfirmProvider>
-    <Toaster theme="light" />
+    <Toaster />
   </StrictMode>,
 )

@@ -1,4 +1,9 @@
+import type { AppStatus } from '../../apps/run-log'
 import type { RunQueueSnapshot } from '../../apps/run-queue'
+import type { WorkspaceContentChangedEvent } from '../../content/views'
+import type { WorkspaceTaskChange } from '../../partners/task'
+import type { PushTarget, SessionEvent } from '../../sessions/session-events'
+import type { ScheduledTaskChange } from '../../workflows/scheduled-task'
 import { push } from '../contract'
 import type { PipedEvent } from './system'
 
@@ -9,11 +14,47 @@ export interface BrowserTab {
   active: boolean
 }
 
+/** What an app run does at the moment. */
+export interface AppRunNotice {
+  event: 'app_status'
+  data: {
+    status: AppStatus
+    appCode: string
+    appName: string
+    wkpCode: string
+    task_id: string
+    /** Only with a line of the run's log. */
+    extends?: Record<string, unknown>
+  }
+}
+
+export interface RunnableAgentChange {
+  action: 'create' | 'update' | 'delete'
+  slug: string
+  workspaceRootPath?: string
+}
+
+export interface RuntimeSessionChange {
+  sessionId: string
+  action: 'start' | 'ensure-session' | 'start-if-matched'
+}
+
 /** What the main process tells the pages without being asked. */
 export const pushes = {
+  /** The cloud no longer takes the login. */
+  authExpired: push<[]>('auth:expired'),
+  digitalHumanRuntimeChanged: push<[change: RuntimeSessionChange]>('digital-human-runtime:changed'),
   eventPipe: push<[event: PipedEvent]>('__eventPipe'),
   mainProcessMessage: push<[localTime: string]>('main-process-message'),
   /** A partner's runs after each change. */
   runQueueUpdated: push<[snapshot: RunQueueSnapshot]>('run-queue:updated'),
+  runnableAgentChanged: push<[change: RunnableAgentChange]>('runnable-agent:changed'),
+  scheduledTaskChanged: push<[change: ScheduledTaskChange]>('scheduled-task:changed'),
+  /** Every window gets the events of all workspaces. */
+  sessionEvent: push<[target: PushTarget, event: SessionEvent]>('session:event'),
+  socketEvent: push<[notice: AppRunNotice]>('socket-event'),
   tabsUpdate: push<[tabs: BrowserTab[]]>('tabs-update'),
+  /** Only for pages that watch the workspace. */
+  workspaceContentChanged: push<[change: WorkspaceContentChangedEvent]>('workspace-content:changed'),
+  workspaceTaskTrackingChanged: push<[change: WorkspaceTaskChange]>('workspace-task-tracking:changed'),
 }

@@ -6,7 +6,11 @@ import { resolveAuthEnvVars } from '../../config/agent-program/auth-env'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { getLlmConnection } from '../../config/llm/llm-connections'
-import { createRuntimeSkillPluginProjection, type RuntimeSkillPlugin } from '../../config/skills/runtime-skill-plugin'
+import {
+  createRuntimeSkillPluginProjection,
+  RUNTIME_SKILL_PLUGIN_NAME,
+  type RuntimeSkillPlugin,
+} from '../../config/skills/runtime-skill-plugin'
 import { recordAlwaysAllow } from '../../permissions/modes/permission-manager'
 import { createSecurityAuditEvent } from '../../permissions/policy/security-audit'
 import { log } from '../../shell/logging/product-log'
@@ -62,9 +66,19 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
 
     const run = { workspaceId: this.runtimeWorkspaceId, sessionId: this.modeSessionId }
     const { runtimeFolderPath } = resolveAgentSessionFolders(run)
-    this.runtimeSkillPlugin = createRuntimeSkillPluginProjection(this.runtimeSkillCatalog, runtimeFolderPath)
-    const skillsFolder = join(this.runtimeSkillPlugin.path, 'skills')
-    this.config.envOverrides = { ...this.config.envOverrides, KORVANE_RUNTIME_SKILLS_DIR: skillsFolder }
+    if (config.isHeadless) {
+      // It holds no turns, and nobody would remove the folder.
+      this.runtimeSkillPlugin = {
+        type: 'local',
+        name: RUNTIME_SKILL_PLUGIN_NAME,
+        path: runtimeFolderPath,
+        skillSlugs: [],
+      }
+    } else {
+      this.runtimeSkillPlugin = createRuntimeSkillPluginProjection(this.runtimeSkillCatalog, runtimeFolderPath)
+      const skillsFolder = join(this.runtimeSkillPlugin.path, 'skills')
+      this.config.envOverrides = { ...this.config.envOverrides, KORVANE_RUNTIME_SKILLS_DIR: skillsFolder }
+    }
 
     const { sdkSessionId, branchFromSdkSessionId, branchFromSdkCwd, branchFromSdkTurnId } = config.session ?? {}
     this.sessionId = sdkSessionId ?? null

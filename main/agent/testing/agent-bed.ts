@@ -31,7 +31,7 @@ export interface AgentBed {
   readonly folder: string
   readonly workspace: Workspace
   /** An agent for the session with this id, ready for its first turn. */
-  createAgent(sessionId: string, config?: Partial<CoreBackendConfig>): Promise<AgentBackend>
+  createAgent(sessionId: string, config?: Partial<CoreBackendConfig>, connectionSlug?: string): Promise<AgentBackend>
   close(): Promise<void>
 }
 
@@ -68,6 +68,7 @@ export async function openAgentBed(...script: Parameters<typeof startScriptedMes
     providerType: 'anthropic_compatible',
     authType: 'api_key_with_endpoint',
     baseUrl: model.url,
+    managed: true,
     defaultModel: 'claude-sonnet-4-6',
     createdAt: 1,
   }
@@ -77,11 +78,11 @@ export async function openAgentBed(...script: Parameters<typeof startScriptedMes
   const agents: AgentBackend[] = []
   return {
     ...{ model, folder, workspace },
-    async createAgent(id, config = {}) {
+    async createAgent(id, config = {}, connectionSlug = connection.slug) {
       const session = { id, workspaceRootPath: rootPath, sdkCwd: rootPath, ...config.session }
       const hostRuntime = { appRootPath, isPackaged: true, nodeRuntimePath: process.execPath }
       const coreConfig = { workspace, skipConfigWatcher: true, ...config, session }
-      const agent = createBackendFromConnection(connection.slug, coreConfig, hostRuntime)
+      const agent = createBackendFromConnection(connectionSlug, coreConfig, hostRuntime)
       agents.push(agent)
       await agent.postInit()
       return agent

@@ -130,3 +130,15 @@ it('shows the last words of a program that crashed, and starts a missing one aga
   expect(infosIn(events)).toEqual(['Reconnecting after update...'])
   expect(answerIn(events)).toBe('Here I am.')
 })
+
+it.runIf(process.geteuid?.() === 0)(
+  'explains that the program refuses to skip its questions for an administrator',
+  async () => {
+    bed = await openAgentBed()
+    const agent = await bed.createAgent('s1')
+    vi.spyOn(process, 'geteuid').mockReturnValueOnce(1000)
+    expect(errorsIn(await readTurn(agent.chat('Hello')))).toMatchObject([
+      { title: '当前权限模式不可用', canRetry: false },
+    ])
+  },
+)

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import type { HookAnswer } from '../../../platform/agent-sdk/types'
 import { IMAGE_LIMITS } from '../../config/files/image-limits'
 import type { ToolInput } from '../../permissions/checks/check-types'
@@ -8,9 +9,13 @@ import type { TurnHost } from './turn-host'
 const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|bmp|tiff)$/i
 
 /** The API refuses a conversation with a too large picture for good, so a smaller copy is read in its place. */
-export async function redirectOversizeImage(host: TurnHost, input: ToolInput): Promise<HookAnswer | undefined> {
-  const path = input.file_path
-  if (typeof path !== 'string' || !IMAGE_FILE.test(path)) return undefined
+export async function redirectOversizeImage(
+  host: TurnHost,
+  input: ToolInput,
+  toolCwd: string,
+): Promise<HookAnswer | undefined> {
+  if (typeof input.file_path !== 'string' || !IMAGE_FILE.test(input.file_path)) return undefined
+  const path = resolve(toolCwd, input.file_path)
   try {
     const { size } = await stat(path)
     if (size <= IMAGE_LIMITS.MAX_RAW_SIZE) return undefined

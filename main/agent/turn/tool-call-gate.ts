@@ -95,8 +95,10 @@ export class ToolCallGate {
 
   private async letRun(call: PreToolUseInput, approvedInput: ToolInput): Promise<HookAnswer> {
     const { tool_name: toolName, tool_input: givenInput } = call
-    const imageAnswer = toolName === 'Read' ? await redirectOversizeImage(this.host, approvedInput) : undefined
-    if (imageAnswer) return imageAnswer
+    if (toolName === 'Read') {
+      const imageAnswer = await redirectOversizeImage(this.host, approvedInput, this.surroundings.toolCwd)
+      if (imageAnswer) return imageAnswer
+    }
     if (toolName === 'Skill') this.noteSkillInstructions(approvedInput)
 
     const isRewritten = approvedInput !== givenInput

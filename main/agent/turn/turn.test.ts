@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
-import type { AgentEvent } from '../events/agent-event'
+import { AbortReason } from '../backend/backend-types'
 import type { AgentBed } from '../testing/agent-bed'
 
 vi.hoisted(() => {
@@ -116,6 +116,25 @@ it('stops with everything that runs, and works in the next turn', async () => {
   expect(answerIn(await readTurn(agent.chat('Are you there?')))).toBe('Here I am.')
 })
 
+it('ends by itself when the user has to act', async () => {
+  bed = await openAgentBed(({ lastText }) => {
+    const planPath = join(/plansFolderPath: (.+)/.exec(lastText)?.[1] ?? '', 'plan.md')
+    writeFileSync(planPath, '# Plan')
+    return { text: 'Here is my plan.', tools: [{ name: 'mcp__session__SubmitPlan', input: { planPath } }] }
+  })
+  const agent = await bed.createAgent('s1')
+  const submitted = vi.fn()
+  agent.onPlanSubmitted = planPath => {
+    submitted(planPath)
+    agent.interruptForHandoff(AbortReason.PlanSubmitted)
+  }
+  const events = await readTurn(agent.chat('Make a plan'))
+  expect(submitted).toHaveBeenCalledWith(expect.stringMatching(/plan\.md$/))
+  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: false }])
+  expect(events.at(-1)).toMatchObject({ type: 'complete' })
+  expect(bed.model.requests).toHaveLength(1)
+})
+
 /** The command lines of all processes. */
 const processes = (): string[] =>
   readdirSync('/proc').flatMap(name => {
@@ -167,7 +186,7 @@ it('reports a call of an inactive source once, and tells the model about it', as
   agent.setAllSources([crm as unknown as Parameters<typeof agent.setAllSources>[0][number]])
   const activate = vi.fn(async () => true)
   agent.onSourceActivationRequest = activate
-  const events: AgentEvent[] = await readTurn(agent.chat('Find Ann'))
+  const events = await readTurn(agent.chat('Find Ann'))
   expect(activate.mock.calls).toEqual([['crm']])
   expect(bed.model.requests[1]?.lastText).toMatch(/^STOP. Source "crm" has been activated successfully/)
   expect(answerIn(events)).toBe('Please send it again.')

@@ -8,6 +8,7 @@ import type {
   WorkspaceRunStatus,
 } from '../../../common/apps/workspace-apps'
 import type { ExecutionService } from '../queue/execution-service'
+import { groupByWorkspace } from '../workspaces/app-instance-rows'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 
 /** Who knows the runs that the executor is working on. */
@@ -27,16 +28,8 @@ export class WorkspaceReadModel {
   ) {}
 
   listDetails(): WorkspaceBridgeDetail[] {
-    const toCapability = this.capabilities()
-    const appsByWorkspace = new Map<string, WorkspaceAppCapability[]>()
-    for (const app of this.cache.getAppInstances()) {
-      const apps = appsByWorkspace.get(app.wkpCode)
-      if (apps) apps.push(toCapability(app))
-      else appsByWorkspace.set(app.wkpCode, [toCapability(app)])
-    }
-    return this.cache
-      .getWorkspaces()
-      .map(workspace => toDetail(workspace, appsByWorkspace.get(workspace.wkpCode) ?? []))
+    const apps = groupByWorkspace(this.cache.getAppInstances().map(this.capabilities()))
+    return this.cache.getWorkspaces().map(workspace => toDetail(workspace, apps.get(workspace.wkpCode) ?? []))
   }
 
   findDetail(wkpCode: string): WorkspaceBridgeDetail | null {

@@ -1,17 +1,15 @@
 import { z } from 'zod'
-import type { Endpoint } from '../../../common/cloud/endpoint'
+import { type CloudResponse, type Endpoint, placeRequest } from '../../../common/cloud/endpoint'
 import { type CloudRequest, request } from '../../shell/cloud-request'
 import { log } from '../../shell/logging/product-log'
 import { getCurrentAuthProfile } from '../account/current-profile'
 
-/** What every call of the cloud answers. Some put the result under `data`. */
 const cloudResponse = z.looseObject({
-  code: z.unknown().optional(),
+  code: z.union([z.string(), z.number()]),
   msg: z.string().nullish(),
   result: z.unknown().optional(),
   data: z.unknown().optional(),
 })
-export type CloudResponse = z.infer<typeof cloudResponse>
 
 export type HttpRequest = Pick<CloudRequest, 'url' | 'method' | 'params' | 'data' | 'headers' | 'timeout'>
 
@@ -33,21 +31,14 @@ export class HttpRequestClient {
     getCurrentAuthProfile()
     const headers = { 'Content-Type': 'application/json', Accept: 'application/json', ...description.headers }
     const envelope = await exchange({ ...description, headers })
-    log.info(`[cloud] ${description.url.split('?')[0]} code=${String(envelope.code)} msg=${envelope.msg ?? ''}`)
+    log.info(`[cloud] ${description.url.split('?')[0]} code=${envelope.code} msg=${envelope.msg}`)
     if (envelope.code !== 'success') throw new CloudRefusal(envelope)
     return envelope
   }
 
   /** Calls one of the endpoints of `common/cloud/`. The schema checks the result. */
   async ask<Q extends object, R>(endpoint: Endpoint<Q, R>, query: Q, schema: z.ZodType<R>): Promise<R> {
-    const { method, path: url } = endpoint
-    const isGet = method === 'get'
-    const envelope = await this.request({
-      url,
-      method,
-      params: isGet ? Object.fromEntries(Object.entries(query)) : undefined,
-      data: isGet ? undefined : query,
-    })
+    const envelope = await this.request(placeRequest(endpoint, query))
     const result = schema.safeParse(envelope.result ?? envelope.data)
     if (!result.success) throw new CloudRefusal(envelope, '云服务的回答不完整')
     return result.data
@@ -59,7 +50,7 @@ async function exchange(description: HttpRequest): Promise<CloudResponse> {
     const { data } = await request(description)
     const envelope = cloudResponse.safeParse(data)
     if (!envelope.success) throw new Error('云服务返回了无法识别的内容')
-    return envelope.data
+    return { ...envelope.data, msg: envelope.data.msg ?? '' }
   } catch (error) {
     // Only the text: the error also holds what the server answered.
     log.error('response error', error instanceof Error ? error.message : error)

@@ -15,3 +15,13 @@ export function readAppInstances(connection: Connection, wkpCode?: string): Busi
     .all({ wkpCode: wkpCode ?? null })
     .map(row => ({ ...row, updatedAt: new Date(row.updatedAt).toISOString() }))
 }
+
+export function groupByWorkspace<A extends { wkpCode: string }>(apps: readonly A[]): Map<string, A[]> {
+  const groups = new Map<string, A[]>()
+  for (const app of apps) {
+    const group = groups.get(app.wkpCode)
+    if (group) group.push(app)
+    else groups.set(app.wkpCode, [app])
+  }
+  return groups
+}

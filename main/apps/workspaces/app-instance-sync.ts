@@ -1,7 +1,11 @@
-import type { WorkspaceAppChanges, WorkspaceCacheAppInstance } from '../../../common/apps/workspace-apps'
+import type {
+  BusinessAppInstance,
+  WorkspaceAppChanges,
+  WorkspaceCacheAppInstance,
+} from '../../../common/apps/workspace-apps'
 import type { Connection } from '../../store/database-runtime'
-import { readAppInstances } from './app-instance-rows'
-import { appToolsetRevision, diffWorkspaceAppRevisions } from './toolset-revision'
+import { groupByWorkspace, readAppInstances } from './app-instance-rows'
+import { appToolsetRevision, diffAppRevisions } from './toolset-revision'
 import { noteSyncCompleted, requireFilledText } from './workspace-sync'
 
 const STALE_REASON = 'workspace-app-bindings-changed'
@@ -15,22 +19,22 @@ export function syncAppInstances(
   instances: readonly WorkspaceCacheAppInstance[],
 ): WorkspaceAppChanges {
   const now = Date.now()
-  const oldApps = readAppInstances(connection)
+  const oldApps = groupByWorkspace(readAppInstances(connection))
   const oldRevisions = readBoundRevisions(connection)
   storeInstances(connection, instances, now)
   // Read back, since partners with the same app share its row: what counts is what agents will see.
-  const apps = readAppInstances(connection)
-  const workspaceIds = new Set(apps.map(app => app.wkpCode))
+  const newApps = groupByWorkspace(readAppInstances(connection))
   const bind = connection.prepare(
     `INSERT INTO workspace_app_bindings (workspace_id, app_id, capability_revision, created_at, updated_at)
      SELECT workspace_id, app_id, @revision, @now, @now FROM app_instances WHERE workspace_id = @workspaceId`,
   )
-  for (const workspaceId of workspaceIds) {
-    bind.run({ workspaceId, revision: appToolsetRevision(apps.filter(app => app.wkpCode === workspaceId)), now })
-  }
-  markSessionsStale(connection, changedKeys(oldRevisions, readBoundRevisions(connection)), now)
+  for (const [workspaceId, apps] of newApps) bind.run({ workspaceId, revision: appToolsetRevision(apps), now })
+
+  const changedIds = changedKeys(oldRevisions, readBoundRevisions(connection))
+  markSessionsStale(connection, changedIds, now)
   noteSyncCompleted(connection, 'business_app_instance')
-  return diffWorkspaceAppRevisions(oldApps, apps)
+  const changes = changedIds.map(id => [id, diffAppRevisions(oldApps.get(id) ?? [], newApps.get(id) ?? [])] as const)
+  return Object.fromEntries(changes.filter(([, change]) => change.oldRevision !== change.newRevision))
 }
 
 function storeInstances(connection: Connection, instances: readonly WorkspaceCacheAppInstance[], now: number): void {

@@ -3,7 +3,7 @@ import { cp, mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises
 import { dirname, join, resolve } from 'node:path'
 import { desktopShell } from '../../../platform/desktop-shell/main'
 import { log } from '../../shell/logging/product-log'
-import { isRealPathWithinDirectory } from '../../store/path-containment'
+import { isPathWithinDirectoryForCreation, isRealPathWithinDirectory } from '../../store/path-containment'
 
 const PARTNER_FOLDER = /^workspace_(\d+)/
 const SUFFIX_CHARACTERS = '0123456789abcdefghijklmnopqrstuvwxyz'
@@ -45,7 +45,7 @@ export async function holdsMoreThanWorkspaces(path: string): Promise<boolean> {
 export async function migrateWorkspaceRootContents(oldRoot: string, newRoot: string): Promise<number> {
   const [from, to] = [resolve(oldRoot), resolve(newRoot)]
   if (from === to) return 0
-  if (isRealPathWithinDirectory(to, from)) throw new Error('新根目录不能位于旧根目录内部')
+  if (isPathWithinDirectoryForCreation(to, from)) throw new Error('新根目录不能位于旧根目录内部')
   await mkdir(to, { recursive: true })
   const entries = await namesIn(from)
   const names = (await holdsMoreThanWorkspaces(from)) ? entries.filter(name => PARTNER_FOLDER.test(name)) : entries

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { BusinessAppInstance, WorkspaceAppChanges } from '../../../common/apps/workspace-apps'
+import type { BusinessAppInstance, WorkspaceAppChange } from '../../../common/apps/workspace-apps'
 
 /** What of an app counts when its partner's tools are compared. A new icon changes nothing for an agent. */
 export interface RevisedApp extends Pick<BusinessAppInstance, 'appCode' | 'wkpCode'> {
@@ -47,43 +47,23 @@ export const appToolsetItemSignature = (app: RevisedApp): string => stableString
 export const appManifestSignature = (app: RevisedApp): string => hashRevision(signedMembers(app))
 
 /** Differs whenever an app came, went or changed, in whatever order the apps are listed. */
-export const appToolsetRevision = (apps: readonly RevisedApp[]): string => revisionOf(apps.map(appToolsetItemSignature))
+export const appToolsetRevision = (apps: readonly RevisedApp[]): string =>
+  hashRevision(apps.map(appToolsetItemSignature).sort())
 
-const revisionOf = (signatures: Iterable<string>): string => hashRevision([...signatures].sort())
-
-export function diffWorkspaceAppRevisions(
-  before: readonly RevisedApp[],
-  after: readonly RevisedApp[],
-): WorkspaceAppChanges {
-  const oldWorkspaces = signaturesByWorkspace(before)
-  const newWorkspaces = signaturesByWorkspace(after)
-  const changes: WorkspaceAppChanges = {}
-  for (const wkpCode of new Set([...oldWorkspaces.keys(), ...newWorkspaces.keys()])) {
-    const oldApps = oldWorkspaces.get(wkpCode) ?? new Map<string, string>()
-    const newApps = newWorkspaces.get(wkpCode) ?? new Map<string, string>()
-    const oldRevision = revisionOf(oldApps.values())
-    const newRevision = revisionOf(newApps.values())
-    if (oldRevision === newRevision) continue
-    const keptCodes = [...newApps.keys()].filter(code => oldApps.has(code))
-    changes[wkpCode] = {
-      oldRevision,
-      newRevision,
-      addedAppCodes: inChineseOrder([...newApps.keys()].filter(code => !oldApps.has(code))),
-      removedAppCodes: inChineseOrder([...oldApps.keys()].filter(code => !newApps.has(code))),
-      updatedAppCodes: inChineseOrder(keptCodes.filter(code => oldApps.get(code) !== newApps.get(code))),
-    }
+/** How the apps of one partner changed. */
+export function diffAppRevisions(before: readonly RevisedApp[], after: readonly RevisedApp[]): WorkspaceAppChange {
+  const signatures = (apps: readonly RevisedApp[]) =>
+    new Map(apps.map(app => [app.appCode, appToolsetItemSignature(app)] as const))
+  const oldApps = signatures(before)
+  const newApps = signatures(after)
+  const kept = [...newApps.keys()].filter(code => oldApps.has(code))
+  return {
+    oldRevision: appToolsetRevision(before),
+    newRevision: appToolsetRevision(after),
+    addedAppCodes: inChineseOrder([...newApps.keys()].filter(code => !oldApps.has(code))),
+    removedAppCodes: inChineseOrder([...oldApps.keys()].filter(code => !newApps.has(code))),
+    updatedAppCodes: inChineseOrder(kept.filter(code => oldApps.get(code) !== newApps.get(code))),
   }
-  return changes
-}
-
-/** By workspace code, the signature of each app by its code. */
-function signaturesByWorkspace(apps: readonly RevisedApp[]): Map<string, Map<string, string>> {
-  const workspaces = new Map<string, Map<string, string>>()
-  for (const app of apps) {
-    const signatures = workspaces.get(app.wkpCode) ?? new Map<string, string>()
-    workspaces.set(app.wkpCode, signatures.set(app.appCode, appToolsetItemSignature(app)))
-  }
-  return workspaces
 }
 
 export const inChineseOrder = (texts: readonly string[]): string[] =>

@@ -7,7 +7,7 @@ import type {
   WorkspaceCacheWorkspace,
 } from '../../../common/apps/workspace-apps'
 import { EventEmitter } from '../../../common/event-emitter'
-import { isRealPathWithinDirectory } from '../../store/path-containment'
+import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
 import type { SettingsRepository } from '../account/settings-repository'
 import {
   clearWorkspaceRootContents,
@@ -69,7 +69,7 @@ export class WorkspaceService {
       const folderPath = resolve(resolveWorkspaceLocalPath(ownerDir, root))
       const unsafe = '本地工作区目录不安全，已取消删除'
       if (folderPath === root || dirname(folderPath) === folderPath) throw new Error(unsafe)
-      if (!isRealPathWithinDirectory(folderPath, root)) {
+      if (!isPathWithinDirectoryForCreation(folderPath, root)) {
         throw new Error('本地工作区目录不在工作空间根目录内，已取消删除')
       }
       if (await holdsMoreThanWorkspaces(folderPath)) throw new Error(unsafe)

@@ -22,7 +22,7 @@ describe('the rules of a session', () => {
     })
     service.writeContextFile('W1', 'House rules\n')
     const append = service.getSystemPromptAppend('W1', ' For this chat ')
-    expect(append).toMatch(/^For this chat\n\n## AGENTS\.md\n\n[^]*\nHouse rules\n<\/workspace_context_file>$/)
+    expect(append).toMatch(/^For this chat\n\n## AGENTS\.md\n\n[\s\S]*\nHouse rules\n<\/workspace_context_file>$/)
   })
 
   it('come from its role, of which only skills that the partner has count', () => {

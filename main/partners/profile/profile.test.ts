@@ -93,19 +93,17 @@ describe('a channel secret', () => {
     expect(secretOf('W1')).toBe('again')
   })
 
-  it('of a partner whose profile is corrupt does not silence the others', () => {
+  it('reaches the robots that can be connected, even when another partner is unreadable', () => {
     const { service, database } = partners
     service.upsertChannelConfig('W1', robot('one'))
     service.upsertChannelConfig('W2', { ...robot('two'), enabled: false })
     expect(service.getDingTalkConfigs()).toMatchObject([
-      { wkpName: 'One', config: { config: { clientSecret: 'one' } } },
+      { wkpCode: 'W1', wkpName: 'One', config: { config: { clientSecret: 'one' } } },
     ])
     service.upsertChannelConfig('W2', robot('two'))
-    database.transaction(connection =>
-      connection.exec(`UPDATE workspace_session_profiles SET knowledge_settings_json = '[1]' WHERE workspace_id = 'W1';
-        UPDATE workspaces SET status = 'active'`),
-    )
-    expect(service.getDingTalkConfigs()).toHaveLength(2)
+    const damage = "UPDATE workspace_session_profiles SET updated_at = 9000000000000000 WHERE workspace_id = 'W1'"
+    database.transaction(connection => connection.exec(damage))
+    expect(service.getDingTalkConfigs().map(({ wkpCode }) => wkpCode)).toEqual(['W2'])
   })
 })
 

@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { registerGlobalWorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { type EffectiveCapabilitiesInput, resolveEffectiveCapabilities } from './effective-capabilities'
 import { buildPermissionsContext } from './permissions-context'
 
@@ -36,6 +37,15 @@ describe('what the agent may write', () => {
 })
 
 describe('the text for the model', () => {
+  const deliver = async () => ({})
+  beforeEach(() => registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver }))
+
+  it('names the tool that delivers files only where there is one', () => {
+    expect(buildPermissionsContext(resolve())).toContain('present_files')
+    registerGlobalWorkspaceToolCallbacks({})
+    expect(buildPermissionsContext(resolve())).not.toContain('present_files')
+  })
+
   it('names the mode, the sandbox and the folders', () => {
     const text = buildPermissionsContext(resolve({ permissionMode: 'safe', runtimeHome: '/data/<app>\n&co' }))
     const lines = text.split('\n')

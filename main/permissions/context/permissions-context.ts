@@ -1,3 +1,4 @@
+import { isFileDeliveryInstalled } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { EffectiveCapabilities } from './effective-capabilities'
 
 const MAX_CONTEXT_LENGTH = 2500
@@ -20,6 +21,13 @@ const DURABLE_CONTENT = [
   '- if present_files fails, repair or report the delivery failure; never claim the files were delivered successfully',
 ]
 
+/** While agents can't hand files over, they leave them where the user finds them. */
+const FILES_IN_PLACE = [
+  'Final files:',
+  '- put finished files into the working directory and name the exact path of each in the final reply',
+  '- validate final files with the appropriate format tools first; never claim a file that was not written successfully',
+]
+
 const REJECTION = [
   'When a call is rejected:',
   '- validation/parameter errors: correct the declared arguments once, then retry',
@@ -34,7 +42,7 @@ export function buildPermissionsContext(
 ): string {
   const sections: FixedSections = {
     permissions: currentPermissions(capabilities),
-    durableContent: DURABLE_CONTENT,
+    durableContent: isFileDeliveryInstalled() ? DURABLE_CONTENT : FILES_IN_PLACE,
     boundaries: hardBoundaries(capabilities, hideRuntimePaths),
     rejection: REJECTION,
   }

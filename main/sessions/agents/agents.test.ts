@@ -174,7 +174,7 @@ describe('the user has to act first', () => {
     backend.onAuthRequest?.(request)
     expect(sessions.eventTypes()).toEqual(['complete', 'auth_request'])
     expect(session.isProcessing).toBe(false)
-    expect(startSignIn).toHaveBeenCalledWith(session, request)
+    expect(startSignIn.mock.calls).toEqual([[session, request]])
     expect(session.messages).toMatchObject([{ role: 'auth-request', authStatus: 'pending', authSourceSlug: 'mail' }])
   })
 })

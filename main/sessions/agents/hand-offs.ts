@@ -61,7 +61,6 @@ export function handOffForAuth(services: AgentServices, session: ManagedSession,
       authPasswordRequired: request.passwordRequired,
     }),
   })
-  auth.startSignIn(session, request)
   if (interrupt(services, session, AbortReason.AuthRequest)) {
     void releaseBrowserOwnershipOnForcedStop(agents.getBrowserPaneManager(), session.id)
     publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage })

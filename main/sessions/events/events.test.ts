@@ -3,6 +3,7 @@ import type { SessionEventOf } from '../../../common/sessions/session-events'
 import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
 import { resolveAgentSessionFolders } from '../../agent/session-folders'
+import { registerGlobalWorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { ManagedSession } from '../records/managed-session'
 import { setSessionRuntimeHooks } from '../session-runtime-hooks'
 import type { SessionServices } from '../session-services'
@@ -112,7 +113,9 @@ describe('text', () => {
     })
   })
 
-  it('is withheld while written files are not delivered', async () => {
+  it('is withheld while written files are not delivered, where they can be', async () => {
+    const deliver = async () => ({})
+    registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver })
     const run = { workspaceId: session.workspace.id, sessionId: session.id }
     const { outputsFolderPath } = resolveAgentSessionFolders(run)
     await play(start('Write', { file_path: `${outputsFolderPath}/report.md` }), result('Write', 'ok'))
@@ -122,6 +125,12 @@ describe('text', () => {
     expect(sessions.events.length).toBe(eventCount)
     expect(lastMessage()?.role).toBe('tool')
     expect(session.messageQueue).toMatchObject([{ options: { internal: true } }])
+
+    registerGlobalWorkspaceToolCallbacks({})
+    session.finalFileDeliveryGuard.reset()
+    await play(start('Write', { file_path: `${outputsFolderPath}/report.md` }), result('Write', 'ok'))
+    await play(finalText('It lies there.'))
+    expect(lastMessage()?.content).toBe('It lies there.')
   })
 
   it('of a stopped answer stays, and the whole answer takes its place if it still comes', async () => {

@@ -85,10 +85,7 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
     publisher.send(session, event)
   },
 
-  shell_backgrounded({ background, publisher }, session, event) {
-    if (event.command) background.noteShell(session, event.shellId, event.command)
-    publisher.send(session, event)
-  },
+  shell_backgrounded: ({ publisher }, session, event) => publisher.send(session, event),
   /** The agent ended it itself, and its tool call says so. */
   shell_killed() {},
 }

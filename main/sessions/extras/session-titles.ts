@@ -41,7 +41,7 @@ export class SessionTitles implements Service<'titles'> {
 
   async refreshTitle(sessionId: string): Promise<Outcome<{ title: string }>> {
     const { registry, transcript, edits, publisher } = this.services
-    const session = registry.get(sessionId)
+    const session = registry.load(sessionId)
     if (!session) return { success: false, error: 'Session not found' }
     await transcript.ensureMessagesLoaded(session)
     const textsOf = (role: SessionMessage['role']) =>

@@ -60,7 +60,6 @@ export function createManagedSession(
     messageQueue: [],
     steeredMessages: [],
     streamingText: '',
-    backgroundShellCommands: new Map(),
     backgroundTaskOutputs: new Map(),
     agent: null,
     finalFileDeliveryGuard: new FinalFileDeliveryGuard(),

@@ -38,7 +38,7 @@ export class SessionEdits implements Service<'edits'> {
   }
 
   private async edit(sessionId: string, change: HeaderChange, event: SessionEventBody): Promise<void> {
-    const session = this.services.registry.get(sessionId)
+    const session = this.services.registry.load(sessionId)
     if (!session) return
     await this.services.persistence.saveHeader(session, change)
     this.services.publisher.send(session, event)
@@ -50,7 +50,7 @@ export class SessionEdits implements Service<'edits'> {
   }
 
   getPendingPlanExecution(sessionId: string): PendingPlanExecution | null {
-    return this.services.registry.get(sessionId)?.pendingPlanExecution ?? null
+    return this.services.registry.load(sessionId)?.pendingPlanExecution ?? null
   }
 
   async markCompactionComplete(sessionId: string): Promise<void> {
@@ -73,7 +73,7 @@ export class SessionEdits implements Service<'edits'> {
   }
 
   private async savePlan(sessionId: string, plan: PendingPlanExecution | undefined, note: string): Promise<void> {
-    const session = this.services.registry.get(sessionId)
+    const session = this.services.registry.load(sessionId)
     if (!session) return
     await this.services.persistence.saveHeader(session, { pendingPlanExecution: plan })
     sessionLog.info(`Session ${sessionId}: ${note}`)

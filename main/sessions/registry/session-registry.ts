@@ -147,18 +147,18 @@ export class SessionRegistry implements Service<'registry'> {
   }
 
   getSessionPath(sessionId: string): string | null {
-    const session = this.sessions.get(sessionId)
+    const session = this.load(sessionId)
     return session ? getSessionPath(session.workspace.rootPath, sessionId) : null
   }
 
   getSessionSources(sessionId: string): string[] {
-    return this.sessions.get(sessionId)?.enabledSourceSlugs ?? []
+    return this.load(sessionId)?.enabledSourceSlugs ?? []
   }
 
   getWorkspaceAppRuntimeState(
     sessionId: string,
   ): Pick<SessionHeader, 'appToolsetRevision' | 'appToolsetStale' | 'appToolsetStaleReason'> {
-    const { appToolsetRevision, appToolsetStale, appToolsetStaleReason } = this.sessions.get(sessionId) ?? {}
+    const { appToolsetRevision, appToolsetStale, appToolsetStaleReason } = this.load(sessionId) ?? {}
     return { appToolsetRevision, appToolsetStale, appToolsetStaleReason }
   }
 }

@@ -43,7 +43,7 @@ export class UnreadTracker implements Service<'unread'> {
       return
     }
     this.viewedSessions.set(workspaceId, sessionId)
-    if (!this.services.registry.get(sessionId)?.hasUnread) return
+    if (!this.services.registry.load(sessionId)?.hasUnread) return
     this.markSessionRead(sessionId).catch(error => sessionLog.error(`Failed to mark ${sessionId} as read:`, error))
   }
 
@@ -56,7 +56,7 @@ export class UnreadTracker implements Service<'unread'> {
   }
 
   async markSessionRead(sessionId: string): Promise<void> {
-    const session = this.services.registry.get(sessionId)
+    const session = this.services.registry.load(sessionId)
     if (!session || session.isProcessing) return
     const lastAnswerId = getLastFinalAssistantMessageId(session.messages)
     const change: HeaderChange = {
@@ -67,7 +67,7 @@ export class UnreadTracker implements Service<'unread'> {
   }
 
   async markSessionUnread(sessionId: string): Promise<void> {
-    const session = this.services.registry.get(sessionId)
+    const session = this.services.registry.load(sessionId)
     if (session) await this.save(session, { hasUnread: true, lastReadMessageId: undefined })
   }
 

@@ -9,8 +9,6 @@ export interface BackgroundTaskOutput {
 
 /** Written by `BackgroundWork` alone. */
 export interface BackgroundFields {
-  /** Shell ids with the commands that they run. */
-  backgroundShellCommands: Map<string, string>
   /** By task id. */
   backgroundTaskOutputs: Map<string, BackgroundTaskOutput>
 }

@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { BackgroundShells } from '../../../platform/agent-program/background-shells'
+import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import type { ManagedSession } from '../records/managed-session'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { BackgroundWork } from './background-work'
@@ -20,31 +20,18 @@ beforeEach(() => {
 })
 afterEach(() => sessions.close())
 
-it.runIf(process.platform === 'linux')(
-  'ends a shell with what it started, and no process of somebody else',
-  async () => {
-    const command = `sleep 61.${process.pid} & wait`
-    const shell = spawn('sh', ['-c', command], { stdio: 'ignore' })
-    // Its parent ends at once, so it is no descendant of this process any more.
-    const launcher = spawn('sh', ['-c', `sh -c '${command}' >/dev/null & echo $!`], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
-    const [foreignPid] = await once(launcher.stdout, 'data')
-    if (launcher.exitCode === null) await once(launcher, 'exit')
-    const foreign = Number(String(foreignPid))
-    try {
-      background.noteShell(session, 'shell_1', command)
-      const ended = once(shell, 'exit')
-      expect(await background.killShell(session.id, 'shell_1')).toEqual({ success: true })
-      expect((await ended)[1]).toBe('SIGTERM')
-      expect(process.kill(foreign, 0)).toBe(true)
-    } finally {
-      process.kill(foreign)
-    }
-    expect(sessions.events).toEqual([{ type: 'shell_killed', shellId: 'shell_1', sessionId: session.id }])
-    expect(await background.killShell('none', 'shell_1')).toEqual({ success: false, error: 'Session not found' })
-  },
-)
+it('ends a shell that outlived the agent program, with what it started', async () => {
+  process.env.KORVANE_CLAUDE_HOME = join(sessions.folder, 'claude')
+  const shells = new BackgroundShells(getDrellisClaudeConfigDir())
+  const surroundings = { cwd: sessions.folder, env: process.env, options: {} }
+  const { id } = await shells.start('sleep 61 & wait', undefined, surroundings)
+  const kill = () => background.killShell(session.id, id)
+  expect(await kill()).toEqual({ success: true })
+  expect(await shells.find(id)).toMatchObject({ isRunning: false })
+  expect(await kill()).toEqual({ success: true })
+  expect(sessions.events[0]).toEqual({ type: 'shell_killed', shellId: id, sessionId: session.id })
+  expect(await background.killShell('none', id)).toEqual({ success: false, error: 'Session not found' })
+})
 
 it('gives the output of a task once, and its summary while the file can not be read', async () => {
   const outputFile = join(sessions.folder, 'task.txt')

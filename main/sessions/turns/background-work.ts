@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
-import { listProcesses, type RunningProcess, terminate } from '../../../platform/process-list'
+import { BackgroundShells } from '../../../platform/agent-program/background-shells'
+import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Outcome, Service, SessionServices } from '../session-services'
@@ -13,10 +14,6 @@ export class BackgroundWork implements Service<'background'> {
   private readonly taskOutputIndex = new Map<string, string>()
 
   constructor(private readonly services: Pick<SessionServices, 'registry' | 'publisher'>) {}
-
-  noteShell({ backgroundShellCommands }: ManagedSession, shellId: string, command: string): void {
-    backgroundShellCommands.set(shellId, command)
-  }
 
   noteTaskOutput(session: ManagedSession, taskId: string, output: Omit<BackgroundTaskOutput, 'completedAt'>): void {
     const now = Date.now()
@@ -33,13 +30,12 @@ export class BackgroundWork implements Service<'background'> {
   }
 
   async killShell(sessionId: string, shellId: string): Promise<Outcome> {
-    const session = this.services.registry.get(sessionId)
+    const session = this.services.registry.load(sessionId)
     if (!session) return { success: false, error: 'Session not found' }
     sessionLog.info(`Killing shell ${shellId} for session: ${sessionId}`)
-    const command = session.backgroundShellCommands.get(shellId)
-    if (command) await terminateCommand(command)
-    else sessionLog.warn(`No command stored for shell ${shellId}, cannot kill process`)
-    session.backgroundShellCommands.delete(shellId)
+    // A shell outlives the agent program that started it, and is found by what that left on disk.
+    const wasRunning = await new BackgroundShells(getDrellisClaudeConfigDir()).stop(shellId)
+    if (!wasRunning) sessionLog.info(`Shell ${shellId} had ended already`)
     this.services.publisher.send(session, { type: 'shell_killed', shellId })
     return { success: true }
   }
@@ -61,39 +57,4 @@ export class BackgroundWork implements Service<'background'> {
       return output.summary || undefined
     }
   }
-}
-
-/** Ends what runs the command, with everything that it started. Other programs of the user may run the same command. */
-async function terminateCommand(command: string): Promise<void> {
-  let running: RunningProcess[]
-  try {
-    running = await listProcesses()
-  } catch (error) {
-    return sessionLog.warn('Cannot list the running processes:', error)
-  }
-  const shells = descendantsOf([process.pid], running).filter(({ commandLine }) => commandLine.includes(command))
-  if (shells.length === 0) return sessionLog.info('No processes found matching command')
-  const children = descendantsOf(
-    shells.map(({ pid }) => pid),
-    running,
-  )
-  for (const { pid } of new Set([...shells, ...children])) {
-    try {
-      terminate(pid)
-      sessionLog.info(`Sent SIGTERM to process ${pid}`)
-    } catch (error) {
-      sessionLog.warn(`Failed to end process ${pid}:`, error)
-    }
-  }
-}
-
-function descendantsOf(pids: readonly number[], running: readonly RunningProcess[]): RunningProcess[] {
-  const found: RunningProcess[] = []
-  let parents = new Set(pids)
-  while (parents.size > 0) {
-    const children = running.filter(child => parents.has(child.parentPid) && !found.includes(child))
-    found.push(...children)
-    parents = new Set(children.map(({ pid }) => pid))
-  }
-  return found
 }

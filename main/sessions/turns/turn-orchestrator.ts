@@ -50,6 +50,7 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       messageQueue.length === 0 &&
       !session.stopRequested
     if (canSteer) return agent.redirect(entry.message)
+    this.services.events.keepStreamedText(session)
     agent.forceAbort(AbortReason.Redirect)
     this.services.turnState.noteCutOff(session)
     return false

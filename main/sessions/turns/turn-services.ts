@@ -125,7 +125,6 @@ export interface TurnServices {
   }
 
   background: {
-    noteShell(session: ManagedSession, shellId: string, command: string): void
     noteTaskOutput(session: ManagedSession, taskId: string, output: Omit<BackgroundTaskOutput, 'completedAt'>): void
     killShell(sessionId: string, shellId: string): Promise<Outcome>
     getTaskOutput(taskId: string): Promise<string | undefined>

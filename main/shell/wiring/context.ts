@@ -1,11 +1,22 @@
+import type { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
+import type { SessionManager } from '../../sessions/session-manager'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { OutboxDispatcher } from '../../store/outbox-dispatcher'
 import type { Infrastructure } from './infrastructure'
 
+/** What start-up builds one after the other, once the program can already be asked to quit. */
+interface LateServices {
+  sessionManager: SessionManager
+  digitalHumanRuntimeService: DigitalHumanRuntimeService
+}
+
 /** Everything that lives as long as the process. Start-up builds it once and hands it to whoever needs a service. */
-export interface AppBootstrapContext extends Infrastructure {
+export interface AppBootstrapContext extends Infrastructure, Partial<LateServices> {
   databaseRuntime: DatabaseRuntime
   fileAssetService: FileAssetService
   outboxDispatcher: OutboxDispatcher
 }
+
+/** The same with every service, as the request handlers get it. */
+export type AppServices = AppBootstrapContext & LateServices

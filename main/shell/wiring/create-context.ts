@@ -1,3 +1,5 @@
+import { resolveLocalPrincipalId } from '../../../common/apps/account'
+import { configureDebugTraceUserIdProvider } from '../../agent/observability/langfuse-runtime'
 import { configureAuthProfileReader } from '../../apps/account/current-profile'
 import { configureManagedSessionContentStore } from '../../config/sessions/session-content-store'
 import { configureSessionStateStore } from '../../config/sessions/session-state-store'
@@ -50,6 +52,7 @@ export function createAppBootstrapContext(): AppBootstrapContext {
 
     const repositories = createRepositories(databaseRuntime, storage, fileAssetService)
     configureAuthProfileReader(() => repositories.authRepository.getUserProfile())
+    configureDebugTraceUserIdProvider(() => resolveLocalPrincipalId(repositories.authRepository.getUserProfile()))
     const infrastructure = createInfrastructure(repositories)
 
     const outboxDispatcher = new OutboxDispatcher(databaseRuntime, async event =>

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -103,24 +102,5 @@ describe.each([false, true])('a background shell, sandbox %s', sandboxed => {
     expect(await bed.run(killShellTool, { shell_id: id })).toContain(`Ended ${id}`)
     expect(await bed.run(taskOutputTool, { task_id: id })).toMatch(/^Status: ended.*\nready$/)
     expect(await bed.run(killShellTool, { shell_id: id })).toContain('already ended')
-  })
-
-  it('ends as a whole when the processes that carry its command text get a signal', async () => {
-    const written = `cd . && node -e 'setInterval(() => {}, 1000); console.log(process.pid)'`
-    const quoted = `env -u NOTHING bash -c '${written.replaceAll("'", `'\\''`)}'`
-    const id = await start(quoted)
-    await vi.waitFor(async () => expect(await bed.run(taskOutputTool, { task_id: id })).toMatch(/running\n\d+/))
-    const pattern = written.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-    const found = execFileSync('pgrep', ['-f', '--', pattern], { encoding: 'utf8' }).trim().split('\n')
-    for (const pid of found) {
-      try {
-        process.kill(Number(pid), 'SIGTERM')
-      } catch {
-        // An earlier signal has ended it.
-      }
-    }
-    await vi.waitFor(async () => expect(await bed.run(taskOutputTool, { task_id: id })).toMatch(/ended/))
-    await vi.waitFor(() => expect(bed.ends).toMatchObject([{ id, status: 'stopped' }]))
-    expect(() => execFileSync('pgrep', ['-f', 'setInterval\\(\\(\\) => \\{\\}, 1000\\); console.log'])).toThrow()
   })
 })

@@ -34,13 +34,19 @@ export function chooseReply(request: ScriptedRequest, settingsFile: string): Pra
 
   const turn: Turn = { ...currentTurn(messages), tools }
   const skill = SKILLS.find(({ words }) => words.test(turn.words))
-  const thinking = request.body.thinking?.type === 'enabled' && turn.step === 0 ? '在这句话里找一找我认识的词。' : undefined
-  if (!skill) return { thinking, text: turn.isFirst || isGreeting(turn.words) ? introduce(settingsFile) : echo(turn.words) }
+  const thinking =
+    request.body.thinking?.type === 'enabled' && turn.step === 0 ? '在这句话里找一找我认识的词。' : undefined
+  if (!skill)
+    return { thinking, text: turn.isFirst || isGreeting(turn.words) ? introduce(settingsFile) : echo(turn.words) }
 
   const reply = skill.reply(turn)
   if ('status' in reply) return reply
   const isBeginning = turn.isFirst && turn.step === 0
-  return { ...reply, thinking, ...(isBeginning && { text: [connectHint(settingsFile), reply.text].filter(Boolean).join('\n\n') }) }
+  return {
+    ...reply,
+    thinking,
+    ...(isBeginning && { text: [connectHint(settingsFile), reply.text].filter(Boolean).join('\n\n') }),
+  }
 }
 
 const introduce = (settingsFile: string): string => introduction.replace('{{SETTINGS_FILE}}', settingsFile)
@@ -50,14 +56,21 @@ const isGreeting = (words: string): boolean => /^(你好|您好|帮助|hi\b|hell
 const connectHint = (settingsFile: string): string =>
   `我是内置的**练习模型**，没有智能。要接入真实的模型，请在 \`${settingsFile}\` 里设置 \`provider\`（地址、密钥和模型名称）；说“你好”可以看到写法。`
 
-const echo = (words: string): string => `我收到了：“${words.length > 80 ? `${words.slice(0, 80)}…` : words}”\n\n${REMINDER}`
+const echo = (words: string): string =>
+  `我收到了：“${words.length > 80 ? `${words.slice(0, 80)}…` : words}”\n\n${REMINDER}`
 
 function fail(): PracticeReply {
   return { status: 400, error: '这是练习模型按您的要求给出的错误，没有真的出问题。再发一条消息就可以继续。' }
 }
 
 /** Calls a tool at the first step and tells afterwards what came of it. */
-function useTool(turn: Turn, name: RegExp, input: Record<string, unknown>, before: string, purpose: string): PracticeAnswer {
+function callTool(
+  turn: Turn,
+  name: RegExp,
+  input: Record<string, unknown>,
+  before: string,
+  purpose: string,
+): PracticeAnswer {
   if (turn.step > 0) return { text: outcome(turn) }
   const tool = turn.tools.find(offered => name.test(offered.name))
   if (!tool) return { text: `这次对话没有给我需要的工具，所以做不到。\n\n${REMINDER}` }
@@ -69,6 +82,9 @@ const purposeFields = ({ input_schema: { properties } }: ApiTool, purpose: strin
   typeof properties === 'object' && properties !== null && '_intent' in properties
     ? { _displayName: purpose, _intent: `练习：${purpose}` }
     : {}
+
+const hasWorked = ({ step, results }: Turn): boolean =>
+  step > 0 && results.length > 0 && !results.some(({ isError }) => isError)
 
 function outcome({ results }: Turn): string {
   const said = results.map(({ text }) => text.trim().slice(0, 1_500)).join('\n') || '（没有输出）'
@@ -82,7 +98,8 @@ function writeFile(turn: Turn): PracticeReply {
   const folder = /<working_directory>(.*?)<\/working_directory>/.exec(turn.context)?.[1]
   const file_path = PATH_IN_WORDS.exec(turn.words)?.[0] ?? (folder ? join(folder, '练习笔记.md') : '练习笔记.md')
   const content = `# 练习笔记\n\n这份文件由 Korvane 的练习模型写下。您的原话是：\n\n> ${turn.words.replaceAll('\n', '\n> ')}\n`
-  return useTool(turn, /^Write$/, { file_path, content }, '好的，我写一份笔记。', '写一份笔记')
+  if (hasWorked(turn)) return { text: `文件写好了：\`${file_path}\`` }
+  return callTool(turn, /^Write$/, { file_path, content }, '好的，我写一份笔记。', '写一份笔记')
 }
 
 /** Without a command of the user's own: one that changes something outside the partner's folder, so that it asks. */
@@ -90,7 +107,7 @@ function runCommand(turn: Turn): PracticeReply {
   const [, quoted, told] = /`([^`]+)`|命令[：:]\s*(\S.*)/.exec(turn.words) ?? []
   const command = quoted ?? told ?? 'touch ~/korvane-practice.txt && ls -l ~/korvane-practice.txt'
   const before = '好的。这条命令需要您先同意：'
-  return useTool(turn, /^Bash$/, { command, description: '练习运行一条命令' }, before, '运行一条命令')
+  return callTool(turn, /^Bash$/, { command, description: '练习运行一条命令' }, before, '运行一条命令')
 }
 
 function askQuestion(turn: Turn): PracticeReply {
@@ -99,8 +116,10 @@ function askQuestion(turn: Turn): PracticeReply {
     { label: '详细的', description: '把前因后果都说清楚' },
     { label: '带例子的', description: '每一点都举个例子' },
   ]
+  const chosen = /"selectedOptionLabels":\s*\[\s*"([^"]+)"/.exec(turn.results[0]?.text ?? '')?.[1]
+  if (hasWorked(turn) && chosen) return { text: `您选了“${chosen}”。我记下了，虽然练习模型用不上它。` }
   const questions = [{ id: 'style', question: '您喜欢什么样的回答？', type: 'single_choice', options }]
-  return useTool(turn, /ask_user$/, { title: '练习提问', questions }, '好的，我有一个问题：', '提一个问题')
+  return callTool(turn, /ask_user$/, { title: '练习提问', questions }, '好的，我有一个问题：', '提一个问题')
 }
 
 const STEPS = ['看清要做什么', '动手去做', '检查结果']
@@ -115,5 +134,5 @@ function keepList(turn: Turn): PracticeReply {
     status: index < turn.step ? 'completed' : index === turn.step ? 'in_progress' : 'pending',
   }))
   const before = turn.step === 0 ? '好的，我列一个清单，一步一步来。' : `${STEPS[turn.step - 1]}：好了。`
-  return useTool({ ...turn, step: 0 }, /^TodoWrite$/, { todos }, before, '更新待办清单')
+  return callTool({ ...turn, step: 0 }, /^TodoWrite$/, { todos }, before, '更新待办清单')
 }

@@ -70,10 +70,17 @@ export class PracticeModel {
 }
 
 /** Roughly, in tokens. */
-const lengthOf = ({ text = '', thinking = '' }: PracticeAnswer): number => Math.ceil((text.length + thinking.length) / 2)
+const lengthOf = ({ text = '', thinking = '' }: PracticeAnswer): number =>
+  Math.ceil((text.length + thinking.length) / 2)
 
 /** Chinese has no blanks to part it at, so a text goes out a few characters at a time. */
 function inPieces({ text, thinking, json, tools, breakWith }: PracticeAnswer): ScriptedAnswer {
   const parted = (whole: string) => whole.match(/.{1,4}/gsu) ?? []
-  return { json, tools, breakWith, ...(text && { text: parted(text) }), ...(thinking && { thinking: parted(thinking) }) }
+  return {
+    json,
+    tools,
+    breakWith,
+    ...(text && { text: parted(text) }),
+    ...(thinking && { thinking: parted(thinking) }),
+  }
 }

@@ -12,7 +12,11 @@ const withoutContext = (text: string): string =>
 
 const wordsOf = (message: ApiMessage): string =>
   message.role === 'user'
-    ? withoutContext(blocksOf(message).map(block => (block.type === 'text' ? block.text : '')).join('\n'))
+    ? withoutContext(
+        blocksOf(message)
+          .map(block => (block.type === 'text' ? block.text : ''))
+          .join('\n'),
+      )
     : ''
 
 export interface CurrentTurn {
@@ -34,7 +38,11 @@ export function currentTurn(messages: readonly ApiMessage[]): CurrentTurn {
   const results = messages.length - 1 > start ? blocksOf(messages.at(-1) ?? { role: 'user', content: [] }) : []
   return {
     words: message ? wordsOf(message) : '',
-    context: message ? blocksOf(message).map(block => (block.type === 'text' ? block.text : '')).join('\n') : '',
+    context: message
+      ? blocksOf(message)
+          .map(block => (block.type === 'text' ? block.text : ''))
+          .join('\n')
+      : '',
     step: messages.slice(start + 1).filter(({ role }) => role === 'assistant').length,
     results: results.flatMap(block =>
       block.type === 'tool_result' ? [{ text: textOf(block.content), isError: block.is_error === true }] : [],

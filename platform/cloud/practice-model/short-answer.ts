@@ -12,18 +12,22 @@ export function shortAnswer(prompt: string): string {
 /** The beginning of what the user wrote first. */
 function titleOf(prompt: string): string {
   const [, words = ''] =
-    /^(?:selected )?user(?: messages?)?(?: \(first, last\))?:\s*([\s\S]*?)\s*(?:^latest assistant response:|^topic:)/im.exec(prompt) ?? []
-  const sentence = words.split(/[。！？!?；;\n]/).find(part => part.trim()) ?? ''
+    /^(?:selected )?user(?: messages?)?(?: \(first, last\))?:\s*([\s\S]*?)\s*(?:^latest assistant response:|^topic:)/im.exec(
+      prompt,
+    ) ?? []
+  const sentence = words.split(/[，。！？!?；;\n]/).find(part => part.trim()) ?? ''
   const title = sentence.replace(/[#*`"“”]/g, '').trim()
   // Latin words would be cut in two.
-  const cut = /^[\x20-\x7e]+$/.test(title) ? title.split(/\s+/).slice(0, 5).join(' ') : title.slice(0, LONGEST_TITLE)
+  const cut = /^[\x20-\x7e]+$/.test(title) ? title.split(/\s+/).slice(0, 6).join(' ') : title.slice(0, LONGEST_TITLE)
   return cut || '新的对话'
 }
 
 /** What the user said, each message with its beginning. */
 function summaryOf(prompt: string): string {
   const told = [...prompt.matchAll(/^User: (.+)$|<user>\n([\s\S]*?)\n<\/user>/gm)]
-  const said = told.map(([, line, block]) => quote((line ?? block ?? '').replace(/<([a-z][\w-]*)[^>]*>[\s\S]*?<\/\1>/g, '')))
+  const said = told.map(([, line, block]) =>
+    quote((line ?? block ?? '').replace(/<([a-z][\w-]*)[^>]*>[\s\S]*?<\/\1>/g, '')),
+  )
   const messages = said.filter(Boolean).slice(-12)
   if (messages.length === 0) return `内容的开头是：${quote(prompt.split(/to summarize:/i).at(-1) ?? '')}`
   return `用户在这次对话里说过：\n${messages.map(text => `- ${text}`).join('\n')}`

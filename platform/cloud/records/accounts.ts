@@ -31,7 +31,8 @@ export class Accounts {
 
   create(account: { phone?: string; email?: string; nickname: string; password?: string }): Account {
     const { phone = null, email = null, nickname, password = null } = account
-    const sql = 'INSERT INTO accounts (phone, email, nickname, password, client_id, created_at) VALUES (?, ?, ?, ?, ?, ?)'
+    const sql =
+      'INSERT INTO accounts (phone, email, nickname, password, client_id, created_at) VALUES (?, ?, ?, ?, ?, ?)'
     const clientId = randomBytes(12).toString('hex')
     const { lastInsertRowid } = this.store.prepare(sql).run(phone, email, nickname, password, clientId, Date.now())
     return { id: Number(lastInsertRowid), phone, email, nickname, clientId }

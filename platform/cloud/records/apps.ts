@@ -72,7 +72,9 @@ export class Apps {
         .run(account.id, appCode)
       if (own.changes + acquired.changes === 0) throw missing()
       this.store
-        .prepare('DELETE FROM bindings WHERE app_code = ? AND wkp_code IN (SELECT wkp_code FROM partners WHERE account_id = ?)')
+        .prepare(
+          'DELETE FROM bindings WHERE app_code = ? AND wkp_code IN (SELECT wkp_code FROM partners WHERE account_id = ?)',
+        )
         .run(appCode, account.id)
     })()
   }
@@ -153,7 +155,10 @@ export class Apps {
   }
 }
 
-function toRow({ info, source, createdAt, updatedAt }: AccountApp, bindings: ReturnType<Apps['bindings']>): CloudAppRow {
+function toRow(
+  { info, source, createdAt, updatedAt }: AccountApp,
+  bindings: ReturnType<Apps['bindings']>,
+): CloudAppRow {
   const { appCode, name, icon, description, version, schemaPath, manifest } = info
   return {
     code: appCode,

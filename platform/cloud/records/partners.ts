@@ -1,13 +1,15 @@
 import { randomBytes } from 'node:crypto'
-import type { DigitalHumanInstancePayload, NewWorkspace, PartnerChanges, PartnerRow } from '../../../common/cloud/partners'
+import type {
+  DigitalHumanInstancePayload,
+  NewWorkspace,
+  PartnerChanges,
+  PartnerRow,
+} from '../../../common/cloud/partners'
 import { Refusal } from '../refusal'
 import type { Store } from '../store'
 import type { Account } from './accounts'
 
-type Instance = Pick<
-  PartnerRow,
-  'templateId' | 'templateVersion' | 'source' | 'roleSnapshot' | 'capabilitySummary'
->
+type Instance = Pick<PartnerRow, 'templateId' | 'templateVersion' | 'source' | 'roleSnapshot' | 'capabilitySummary'>
 
 interface StoredPartner {
   wkpCode: string

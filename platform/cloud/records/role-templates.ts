@@ -61,13 +61,21 @@ export class RoleTemplates {
       .all()
     return [
       ...this.seeds.map((listing, index) => ({ listing, accountId: 0, createdAt: -index })),
-      ...published.map(template => ({ ...template, listing: JSON.parse(template.listing) as DigitalHumanPublishPayload })),
+      ...published.map(template => ({
+        ...template,
+        listing: JSON.parse(template.listing) as DigitalHumanPublishPayload,
+      })),
     ]
   }
 
   private readonly toRow = ({ listing, createdAt }: PublishedTemplate): StoreTemplateRow => {
     const time = new Date(Math.max(createdAt, SEEDS_PUBLISHED_AT)).toISOString()
-    return { ...listing, downloadCount: this.downloads.count('template', listing.id), createTime: time, updateTime: time }
+    return {
+      ...listing,
+      downloadCount: this.downloads.count('template', listing.id),
+      createTime: time,
+      updateTime: time,
+    }
   }
 }
 

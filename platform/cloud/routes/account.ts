@@ -8,7 +8,10 @@ import { Refusal } from '../refusal'
 import { noFields, openRoute, type Route, route } from '../route'
 import type { CloudSettings } from '../settings'
 
-const phone = z.string().trim().regex(/^\+?\d{5,15}$/)
+const phone = z
+  .string()
+  .trim()
+  .regex(/^\+?\d{5,15}$/)
 const email = z.string().trim().toLowerCase().pipe(z.email())
 const messageCode = z.string().trim()
 const SHORTEST_PASSWORD = 6
@@ -34,10 +37,7 @@ const Registration = z.object({
   password: z.string(),
 })
 
-const CodeRequest = z.union([
-  z.object({ type: z.literal(1), phone }),
-  z.object({ type: z.literal(2), email }),
-])
+const CodeRequest = z.union([z.object({ type: z.literal(1), phone }), z.object({ type: z.literal(2), email })])
 
 export function accountRoutes(
   accounts: Accounts,
@@ -61,7 +61,11 @@ export function accountRoutes(
       const account =
         request.loginType === 1
           ? findByCode(request.phone, request.messageCode)
-          : await findByPassword(request.email ? 'email' : 'phone', request.email || request.phone || '', request.password)
+          : await findByPassword(
+              request.email ? 'email' : 'phone',
+              request.email || request.phone || '',
+              request.password,
+            )
       return profileOf(account, accounts.signIn(account))
     }),
 

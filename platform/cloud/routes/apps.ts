@@ -32,10 +32,8 @@ const Info = z.object({
 })
 
 export const appRoutes = (apps: Apps, storeApps: readonly StoreApp[], downloads: Downloads): Route[] => [
-  route(
-    appList,
-    z.object({ ...pageFields, search: z.string().optional() }),
-    ({ pageNo, pageSize, search }, account) => pageOf(apps.list(account, search), pageNo, pageSize),
+  route(appList, z.object({ ...pageFields, search: z.string().optional() }), ({ pageNo, pageSize, search }, account) =>
+    pageOf(apps.list(account, search), pageNo, pageSize),
   ),
   route(appInfo, z.object({ appCode: code }), ({ appCode }, account) => apps.info(account, appCode)),
   route(releaseApp, Info, (info, account) => apps.release(account, info)),

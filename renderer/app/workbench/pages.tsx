@@ -1,4 +1,5 @@
 import { ArrowLeft, Plus } from 'lucide-react'
+import { appToast } from '../../shell/feedback/toast'
 import {
   Avatar,
   Button,
@@ -70,7 +71,12 @@ export const Pages = () => (
       <Avatar name="图片失效" src="/missing.png" size={28} shape="round" />
     </Line>
     <Line title="SandboxedFrame">
-      <SandboxedFrame title="邮件" html={MAIL} className="h-24 rounded-lg border" />
+      <SandboxedFrame
+        title="邮件"
+        html={MAIL}
+        onEscape={() => appToast.info('文档里按下了 Escape')}
+        className="h-24 rounded-lg border"
+      />
     </Line>
   </Group>
 )

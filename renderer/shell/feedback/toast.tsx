@@ -2,7 +2,20 @@ import { CircleAlert, CircleCheck, CircleX, Info } from 'lucide-react'
 import { Toaster as Host, type ToasterProps, toast } from 'sonner'
 import { Spinner } from '../../ui'
 
+const icons = {
+  success: <CircleCheck className="size-4 text-success" />,
+  info: <Info className="size-4 text-info" />,
+  warning: <CircleAlert className="size-4 text-warning" />,
+  error: <CircleX className="size-4 text-destructive" />,
+  loading: <Spinner decorative className="size-4 text-muted-foreground" />,
+}
+
 type Kind = 'success' | 'error' | 'warning' | 'info'
+
+interface LoadingOptions {
+  id?: string | number
+  duration?: number
+}
 
 // Client and page often report the same failure; people need to read it once.
 const show = (kind: Kind) => (text: string) => {
@@ -16,27 +29,21 @@ export const appToast = {
   error: show('error'),
   warning: show('warning'),
   info: show('info'),
-  /** Stays for `duration` milliseconds; with `Infinity` until it is dismissed. */
-  loading: (text: string, options?: { id?: string | number; duration?: number }) => toast.loading(text, options),
+  /** Stays for `duration` milliseconds, otherwise until it is dismissed. */
+  loading: (text: string, { id, duration = Number.POSITIVE_INFINITY }: LoadingOptions = {}) =>
+    // The library's own kind for this has no close button.
+    toast.message(text, { id, duration, icon: icons.loading }),
   dismiss: (id: string | number) => {
     toast.dismiss(id)
   },
 }
 
-const icons = {
-  success: <CircleCheck className="size-4 text-success" />,
-  info: <Info className="size-4 text-info" />,
-  warning: <CircleAlert className="size-4 text-warning" />,
-  error: <CircleX className="size-4 text-destructive" />,
-  loading: <Spinner decorative className="size-4 text-muted-foreground" />,
-}
-
 const classNames = {
   toast:
-    'window-no-drag pointer-events-auto flex w-(--width) items-start gap-2.5 rounded-lg border bg-background py-2.5 pr-9 pl-3.5 text-foreground text-sm shadow-layer',
+    'window-no-drag flex w-(--width) items-start gap-2.5 rounded-lg border bg-background py-2.5 font-sans pr-9 pl-3.5 text-foreground text-sm shadow-layer',
   icon: 'flex h-5 shrink-0 items-center',
   content: 'min-w-0 flex-1',
-  title: 'break-words',
+  title: 'wrap-anywhere',
   closeButton:
     'absolute top-2 right-2 flex size-6 items-center justify-center rounded-md text-muted-foreground hover:bg-hover hover:text-foreground [&_svg]:size-3.5',
 }
@@ -47,6 +54,7 @@ export const Toaster = ({ theme = 'system', position = 'top-center', ...props }:
     theme={theme}
     position={position}
     closeButton
+    expand
     visibleToasts={5}
     icons={icons}
     offset={44}

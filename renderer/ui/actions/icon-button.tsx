@@ -5,7 +5,7 @@ import { Tooltip, type TooltipProps } from '../layers/tooltip'
 import { Spinner } from '../page/spinner'
 
 const iconButtonLook = cva(
-  'inline-flex shrink-0 select-none items-center justify-center rounded-md text-muted-foreground transition-colors disabled:opacity-45 aria-expanded:bg-hover aria-expanded:text-foreground aria-pressed:bg-pressed aria-pressed:text-foreground enabled:hover:bg-hover enabled:hover:text-foreground enabled:active:bg-pressed [&_svg]:shrink-0',
+  'inline-flex shrink-0 select-none items-center justify-center rounded-md text-muted-foreground transition-colors disabled:opacity-45 aria-expanded:bg-hover aria-expanded:text-foreground aria-pressed:bg-pressed aria-pressed:text-foreground enabled:hover:bg-hover enabled:hover:text-foreground enabled:aria-pressed:hover:bg-pressed enabled:active:bg-pressed [&_svg]:shrink-0',
   {
     variants: {
       size: {

@@ -93,9 +93,9 @@ export function DataTable<R>({
         <tbody>
           {waits
             ? SKELETON_WIDTHS.map(share => (
-                <tr key={share} aria-hidden>
+                <tr key={share} aria-hidden className="group">
                   {[...columns, ...(rowActions ? [{ key: 'actions' }] : [])].map((column, place) => (
-                    <td key={column.key} className={cn(cellLook, 'h-11')}>
+                    <td key={column.key} className={cn(cellLook, 'h-11 group-last:border-b-0')}>
                       <Skeleton className={cn('h-3.5', place === 0 ? share : 'max-w-20')} />
                     </td>
                   ))}

@@ -20,7 +20,7 @@ export interface StatusDotProps {
 }
 
 export const StatusDot = ({ status, children, dotOnly = false, className }: StatusDotProps) => (
-  <span className={cn('inline-flex items-center gap-1.5 whitespace-nowrap', className)}>
+  <span className={cn('inline-flex items-center align-top gap-1.5 whitespace-nowrap', className)}>
     <span aria-hidden className="relative flex size-1.5">
       {status === 'running' && <span className="absolute inset-0 animate-ping rounded-full bg-run-running/60" />}
       <span className={cn('relative size-1.5 rounded-full', TONES[status])} />

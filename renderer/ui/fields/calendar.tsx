@@ -10,6 +10,9 @@ export interface CalendarProps {
 const stepLook =
   'flex size-7 items-center justify-center rounded-md text-muted-foreground hover:bg-hover hover:text-foreground active:bg-pressed'
 
+const StepIcon = ({ orientation }: { orientation?: string }) =>
+  orientation === 'left' ? <ChevronLeft className="size-4" /> : <ChevronRight className="size-4" />
+
 /** One month of days. Picking the chosen day again changes nothing. */
 export function Calendar({ value, onPick }: CalendarProps) {
   return (
@@ -24,10 +27,7 @@ export function Calendar({ value, onPick }: CalendarProps) {
       onSelect={day => {
         if (day && day.getTime() !== value?.getTime()) onPick(day)
       }}
-      components={{
-        Chevron: ({ orientation }) =>
-          orientation === 'left' ? <ChevronLeft className="size-4" /> : <ChevronRight className="size-4" />,
-      }}
+      components={{ Chevron: StepIcon }}
       classNames={{
         months: 'relative',
         nav: 'absolute inset-x-0 top-0 flex justify-between',

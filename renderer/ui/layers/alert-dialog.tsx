@@ -3,6 +3,7 @@ import { type ReactNode, useRef } from 'react'
 import { Button } from '../actions/button'
 import { cn } from '../cn'
 import { overlayLook } from './dialog'
+import { useFocusReturn } from './use-focus-return'
 
 export interface AlertDialogProps {
   open: boolean
@@ -36,6 +37,7 @@ export function AlertDialog({
 }: AlertDialogProps) {
   const confirmButton = useRef<HTMLButtonElement>(null)
   const cancelButton = useRef<HTMLButtonElement>(null)
+  const focusReturn = useFocusReturn()
   const small = size === 'sm'
   const hasText = Boolean(description || error)
   return (
@@ -47,7 +49,9 @@ export function AlertDialog({
             onEscapeKeyDown={event => {
               if (pending) event.preventDefault()
             }}
+            onCloseAutoFocus={focusReturn.onCloseAutoFocus}
             onOpenAutoFocus={event => {
+              focusReturn.onOpenAutoFocus()
               event.preventDefault()
               // Enter may say yes, but never to a loss.
               const first = destructive ? cancelButton : confirmButton

@@ -3,6 +3,7 @@ import { Dialog as Primitive } from 'radix-ui'
 import { type CSSProperties, type ReactNode, useState } from 'react'
 import { cn } from '../cn'
 import { LayerHome } from './layer-home'
+import { useFocusReturn } from './use-focus-return'
 
 export interface DialogPanelProps {
   title: ReactNode
@@ -36,6 +37,7 @@ export function DialogPanel({
   style,
 }: DialogPanelProps & { className?: string; style?: CSSProperties }) {
   const [home, setHome] = useState<HTMLElement | null>(null)
+  const focusReturn = useFocusReturn()
   const refuse = (event: Event) => {
     if (!dismissible || busy) event.preventDefault()
   }
@@ -54,6 +56,7 @@ export function DialogPanel({
   return (
     <Primitive.Content
       {...(description ? {} : { 'aria-describedby': undefined })}
+      {...focusReturn}
       onEscapeKeyDown={event => {
         // Escape first ends the word that an input method is composing.
         if (event.isComposing) event.preventDefault()

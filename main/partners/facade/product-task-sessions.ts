@@ -1,0 +1,71 @@
+import type { LocalProductTaskInput, ProductTaskFollowUpInput } from '../../../common/partners/product-task'
+import type { Session, StoredSession } from '../../../common/sessions/session-types'
+import { loadSession } from '../../config/sessions/session-storage'
+import type { SessionManager } from '../../sessions/session-manager'
+import type { InstalledPort } from '../../store/install-once'
+import { ProductTaskUseCase } from '../../workflows/product-task-use-case'
+import type { AiSessionModule, ProductTaskWorkspaceGateway } from './ai-session-modules'
+
+/** The app runs that will write their results into a session. */
+export interface AppRunBindings {
+  cancelBindingsForSession(sessionId: string): Promise<void>
+}
+
+/** Conversations with a partner, from their start to their end. */
+export class ProductTaskSessions implements AiSessionModule<'tasks'> {
+  private readonly useCase = new ProductTaskUseCase()
+
+  constructor(
+    private readonly sessions: SessionManager,
+    private readonly partnerWorkspaces: Pick<InstalledPort<ProductTaskWorkspaceGateway>, 'reach'>,
+    private readonly appRuns?: AppRunBindings,
+  ) {}
+
+  async createLocalProductTaskSession(input: LocalProductTaskInput): Promise<Session> {
+    const { wkpCode, sessionName: name, model, permissionMode, systemPromptAppendOverride } = input
+    const partners = this.partnerWorkspaces.reach()
+    const { id: workspaceId } = await partners.ensureSessionWorkspace(wkpCode)
+    const runtimePolicy = partners.getRuntimePolicy(wkpCode, systemPromptAppendOverride ?? undefined)
+    return this.useCase.start({
+      actor: 'local',
+      ...{ workspaceId, workspaceCode: wkpCode, name, model, permissionMode, runtimePolicy },
+      createSession: this.sessions.createSession,
+    })
+  }
+
+  followUpLocalProductTask(input: ProductTaskFollowUpInput): Promise<void> {
+    return this.useCase.followUp({
+      ...input,
+      setThinkingLevel: this.sessions.setSessionThinkingLevel,
+      setSessionModel: (sessionId, model) => this.setSessionModel(sessionId, model),
+      sendMessage: this.sessions.sendMessage,
+    })
+  }
+
+  async getStoredSession(sessionId: string): Promise<(StoredSession & { workspaceId: string }) | null> {
+    const workspaceId = (await this.sessions.getSession(sessionId))?.workspaceId
+    const workspace = this.sessions.getWorkspaces().find(({ id }) => id === workspaceId)
+    const stored = workspace && loadSession(workspace.rootPath, sessionId)
+    return stored ? { ...stored, workspaceId: workspace.id } : null
+  }
+
+  async setSessionModel(sessionId: string, model: string): Promise<void> {
+    const session = await this.sessions.getSession(sessionId)
+    if (session) await this.sessions.updateSessionModel(sessionId, session.workspaceId, model)
+  }
+
+  async cancelProcessing(sessionId: string): Promise<void> {
+    await this.cutAppRuns(sessionId)
+    await this.sessions.cancelProcessing(sessionId)
+  }
+
+  async deleteSession(sessionId: string): Promise<void> {
+    await this.cutAppRuns(sessionId)
+    await this.sessions.deleteSession(sessionId)
+  }
+
+  /** The user's stop counts, whatever comes of the apps. */
+  private async cutAppRuns(sessionId: string): Promise<void> {
+    await this.appRuns?.cancelBindingsForSession(sessionId).catch(() => {})
+  }
+}

@@ -1,0 +1,137 @@
+import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
+import type { SessionManager } from '../../sessions/session-manager'
+import { log } from '../../shell/logging/product-log'
+import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
+import { mergeSourceConfigSecrets, splitSourceConfigSecrets } from '../../sources/source-secrets'
+import {
+  createSource,
+  deleteSource,
+  loadSource,
+  loadWorkspaceSources,
+  markSourceAuthenticated,
+  saveSourceConfigSecure,
+} from '../../sources/sources'
+import type { InstalledPort } from '../../store/install-once'
+import type { AiSessionModule, NewWorkspaceSource, SourceScopeGateway } from './ai-session-modules'
+
+/** The sources of workspaces, as pages list, change and sign in to them. */
+export class SourceOperations implements AiSessionModule<'sources'> {
+  constructor(
+    private readonly sessions: Pick<SessionManager, 'getWorkspaces' | 'completeRequestsForSource'>,
+    private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
+    private readonly officialConnector: AiSessionModule<'officialConnector'>,
+    private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
+  ) {}
+
+  async listSources(): Promise<LoadedSource[]> {
+    // A workspace that can't be read must not hide the others.
+    const lists = this.sessions.getWorkspaces().map(({ rootPath }) => this.list(rootPath).catch(() => []))
+    return (await Promise.all(lists)).flat()
+  }
+
+  async getWorkspaceSources(workspace: string): Promise<LoadedSource[]> {
+    return this.list(this.rootOf(workspace))
+  }
+
+  private async list(rootPath: string): Promise<LoadedSource[]> {
+    this.officialConnector.ensureOfficialConnectorSource(rootPath)
+    return Promise.all(loadWorkspaceSources(rootPath).map(attachCredentialStatus))
+  }
+
+  async createWorkspaceSource(workspace: string, { tagline, ...input }: NewWorkspaceSource): Promise<LoadedSource> {
+    const rootPath = this.rootOf(workspace)
+    const created = await createSource(rootPath, input)
+    const text = tagline?.trim()
+    if (text) await saveSourceConfigSecure(rootPath, { ...created, tagline: text })
+    return requireSource(rootPath, created.slug, 'Failed to load created source')
+  }
+
+  async updateWorkspaceSource(
+    workspace: string,
+    slug: string,
+    patch: Partial<FolderSourceConfig>,
+  ): Promise<LoadedSource> {
+    const rootPath = this.rootOf(workspace)
+    const source = requireSource(rootPath, slug, 'Source not found')
+    const stored = await getSourceCredentialManager().loadPrivateConfig(source)
+    const { mcp, api, local, ...patched } = { ...source.config, ...patch }
+    const { publicConfig, privateConfig: given } = splitSourceConfigSecrets({
+      ...patched,
+      slug: source.config.slug,
+      id: source.config.id,
+      ...(patched.type === 'mcp' && mcp && { mcp }),
+      ...(patched.type === 'api' && api && { api }),
+      ...(patched.type === 'local' && local && { local }),
+    })
+    // Secrets are saved as a whole, and the page knows only those that it changes.
+    await saveSourceConfigSecure(
+      rootPath,
+      mergeSourceConfigSecrets(mergeSourceConfigSecrets(publicConfig, stored), given),
+    )
+    return requireSource(rootPath, slug, 'Failed to load updated source')
+  }
+
+  async deleteWorkspaceSource(workspace: string, slug: string): Promise<void> {
+    const rootPath = this.rootOf(workspace)
+    const source = loadSource(rootPath, slug)
+    if (source) await getSourceCredentialManager().deleteAll(source)
+    deleteSource(rootPath, slug)
+    const scope = this.sourceScope.peek()
+    const enabled = scope?.get(rootPath) ?? []
+    if (enabled.includes(slug)) {
+      scope?.set(
+        rootPath,
+        enabled.filter(other => other !== slug),
+      )
+    }
+  }
+
+  async authorizeWorkspaceSource(workspace: string, slug: string): Promise<LoadedSource> {
+    const source = requireSource(this.rootOf(workspace), slug, 'Source not found')
+    const { type, mcp, api } = source.config
+    const authType = mcp?.authType ?? api?.authType ?? 'none'
+    if (authType === 'none' || (type === 'mcp' && mcp?.transport === 'stdio')) {
+      markSourceAuthenticated(source.workspaceRootPath, slug)
+    } else if (authType === 'oauth') {
+      const { success, error } = await getSourceCredentialManager().authenticate(source)
+      if (!success) throw new Error(error || '连接器授权失败')
+    } else {
+      throw new Error('该连接器需要先填写访问凭据')
+    }
+    return this.finishSignIn(source)
+  }
+
+  async saveWorkspaceSourceCredential(workspace: string, slug: string, credential: string): Promise<LoadedSource> {
+    const source = requireSource(this.rootOf(workspace), slug, 'Source not found')
+    const value = credential.trim()
+    if (!value) throw new Error('访问凭据不能为空')
+    await getSourceCredentialManager().save(source, { value })
+    markSourceAuthenticated(source.workspaceRootPath, slug)
+    return this.finishSignIn(source)
+  }
+
+  /** Conversations that waited for the source go on. */
+  private async finishSignIn({ workspaceRootPath, workspaceId, config }: LoadedSource): Promise<LoadedSource> {
+    try {
+      await this.sessions.completeRequestsForSource(workspaceId, config.slug)
+    } catch (error) {
+      log.error(`[sources] Failed to continue the sessions that waited for ${config.slug}:`, error)
+    }
+    return requireSource(workspaceRootPath, config.slug, 'Failed to reload authorized source')
+  }
+
+  private rootOf(workspace: string): string {
+    return this.workspaces.getWorkspaceOrThrow(workspace).rootPath
+  }
+}
+
+const attachCredentialStatus = async (source: LoadedSource): Promise<LoadedSource> => ({
+  ...source,
+  credentialStatus: await getSourceCredentialManager().inspectCredentialStatus(source),
+})
+
+function requireSource(workspaceRootPath: string, slug: string, problem: string): LoadedSource {
+  const source = loadSource(workspaceRootPath, slug)
+  if (!source) throw new Error(`${problem}: ${slug}`)
+  return source
+}

@@ -1,0 +1,136 @@
+import {
+  normalizeFilePermissionMode,
+  parseCyclablePermissionModes,
+  parsePermissionMode,
+} from '../../../common/config/permission-modes'
+import type { LoadedSkill } from '../../../common/config/skill'
+import type { WorkspaceConfig } from '../../../common/config/stored-config'
+import { normalizeThinkingLevel } from '../../../common/config/thinking-levels'
+import type { WorkspaceSettings, WorkspaceSettingsView } from '../../../common/config/workspace-settings'
+import {
+  listWorkspacePermissionRules,
+  removeWorkspacePermissionRule,
+} from '../../config/permission-rules/workspace-rules'
+import { loadWorkspaceSkills } from '../../config/skills/skill-port'
+import { getGitBashPath } from '../../config/stored-config'
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../config/workspace-config'
+import { getSandboxRuntimeStatus } from '../../permissions/sandbox/agent-shell-runtime'
+import { normalizeTrustedDirectories } from '../../sessions/creation/trusted-directories'
+import type { SessionManager } from '../../sessions/session-manager'
+import type { InstalledPort } from '../../store/install-once'
+import { textOrNull } from '../../store/stored-values'
+import type { AiSessionModule, SourceScopeGateway } from './ai-session-modules'
+
+/** Changes the configuration before it is saved. */
+type Change = (config: WorkspaceConfig, value: unknown) => void
+
+const text = (value: unknown) => textOrNull(value) ?? undefined
+
+/** The value comes from a page, and a stored one that nobody can read would lock the workspace. */
+const CHANGES: Record<Exclude<keyof WorkspaceSettings, 'enabledSourceSlugs'>, Change> = {
+  name: (config, value) => {
+    config.name = String(value ?? '').trim()
+  },
+  model: ({ defaults }, value) => {
+    defaults.model = text(value)
+  },
+  permissionMode: ({ defaults }, value) => {
+    defaults.permissionMode = parsePermissionMode(text(value) ?? '')
+  },
+  filePermissionMode: ({ defaults }, value) => {
+    defaults.filePermissionMode = normalizeFilePermissionMode(value)
+  },
+  cyclablePermissionModes: ({ defaults }, value) => {
+    defaults.cyclablePermissionModes = Array.isArray(value) ? parseCyclablePermissionModes(value) : undefined
+  },
+  thinkingLevel: ({ defaults }, value) => {
+    defaults.thinkingLevel = normalizeThinkingLevel(value)
+  },
+  workingDirectory: ({ defaults }, value) => {
+    defaults.workingDirectory = text(value)
+  },
+  trustedDirectories: (config, value) => {
+    config.trustedDirectories = normalizeTrustedDirectories(value)
+  },
+  localMcpEnabled: (config, value) => {
+    config.localMcpServers = { enabled: Boolean(value) }
+  },
+  defaultLlmConnection: ({ defaults }, value) => {
+    defaults.defaultLlmConnection = text(value)
+  },
+}
+
+/** What a workspace's settings page shows and changes. */
+export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> {
+  constructor(
+    private readonly sessions: Pick<
+      SessionManager,
+      'getWorkspaces' | 'updateWorkspaceTrustedDirectories' | 'updateWorkspaceFilePermissionMode'
+    >,
+    private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
+    private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
+    /** Where the application may have brought its own shell along. */
+    private readonly resourcesRoot?: string,
+  ) {}
+
+  getWorkspaceSettings(workspace: string): WorkspaceSettingsView | null {
+    const { rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
+    const config = loadWorkspaceConfig(rootPath)
+    if (!config) return null
+    const { name, defaults, trustedDirectories, localMcpServers } = config
+    const { model, permissionMode, cyclablePermissionModes, thinkingLevel, workingDirectory } = defaults
+    const resourcesRoots = this.resourcesRoot ? [this.resourcesRoot] : []
+    const { bashSandbox, gitBash, managedSandbox } = getSandboxRuntimeStatus(getGitBashPath(), resourcesRoots)
+    return {
+      ...{ name, model, permissionMode },
+      filePermissionMode: normalizeFilePermissionMode(defaults.filePermissionMode),
+      ...{ cyclablePermissionModes, thinkingLevel, workingDirectory },
+      trustedDirectories: normalizeTrustedDirectories(trustedDirectories),
+      localMcpEnabled: localMcpServers.enabled,
+      defaultLlmConnection: defaults.defaultLlmConnection,
+      enabledSourceSlugs: this.sourceScope.peek()?.get(rootPath) ?? [],
+      sandboxStatus: bashSandbox,
+      gitBashStatus: gitBash,
+      managedSandboxStatus: managedSandbox,
+      permissionRules: listWorkspacePermissionRules(rootPath),
+    }
+  }
+
+  updateWorkspaceSetting(workspace: string, key: keyof WorkspaceSettings, value: unknown): void {
+    const { id, rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
+    if (key === 'enabledSourceSlugs') return this.setSourceScope(rootPath, value)
+    if (!Object.hasOwn(CHANGES, key)) throw new Error(`Invalid workspace setting key: ${key}`)
+    const config = loadWorkspaceConfig(rootPath)
+    if (!config) throw new Error(`Failed to load workspace config: ${workspace}`)
+    CHANGES[key](config, value)
+    saveWorkspaceConfig(rootPath, config)
+    // Agents that are at work follow at once.
+    if (key === 'trustedDirectories') {
+      this.sessions.updateWorkspaceTrustedDirectories(id, config.trustedDirectories)
+    } else if (key === 'filePermissionMode') {
+      this.sessions.updateWorkspaceFilePermissionMode(id, normalizeFilePermissionMode(value))
+    }
+  }
+
+  private setSourceScope(rootPath: string, value: unknown): void {
+    const scope = this.sourceScope.peek()
+    if (!scope) throw new Error('连接器运行时设置尚未准备好')
+    if (!Array.isArray(value) || !value.every(slug => typeof slug === 'string')) throw new Error('Invalid source scope')
+    scope.set(rootPath, value)
+  }
+
+  removeWorkspacePermissionRule(workspace: string, ruleId: string): void {
+    removeWorkspacePermissionRule(this.workspaces.getWorkspaceOrThrow(workspace).rootPath, ruleId)
+  }
+
+  listSkills(): LoadedSkill[] {
+    return this.sessions.getWorkspaces().flatMap(({ rootPath }) => {
+      try {
+        return loadWorkspaceSkills(rootPath)
+      } catch {
+        // A workspace that can't be read must not hide the others.
+        return []
+      }
+    })
+  }
+}

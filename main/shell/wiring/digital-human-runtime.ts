@@ -1,0 +1,35 @@
+import { desktopShell } from '../../../platform/desktop-shell/main'
+import { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
+import { log } from '../logging/product-log'
+import type { AppBootstrapContext } from './context'
+
+export function createDigitalHumanRuntime({
+  databaseRuntime,
+  fileAssetService,
+}: Pick<AppBootstrapContext, 'databaseRuntime' | 'fileAssetService'>): DigitalHumanRuntimeService {
+  const { appPath, resourcesPath, isPackaged } = desktopShell().app
+  return new DigitalHumanRuntimeService({
+    databaseRuntime,
+    fileAssetService,
+    // Nobody can store agents, so there is none to find.
+    agentResolver: { get: () => undefined },
+    runtimePythonEnvironment: {
+      baseEnv: {
+        DRELLIS_APP_ROOT: appPath,
+        DRELLIS_RESOURCES_PATH: resourcesPath,
+        DRELLIS_IS_PACKAGED: isPackaged ? '1' : '0',
+      },
+    },
+  })
+}
+
+/** Makes the Python that digital humans work with, when it is missing. Nobody waits for it. */
+export async function preparePython({ runtimeService }: DigitalHumanRuntimeService): Promise<void> {
+  const warn = (reason: string) => log.warn('[runtime:python-env] background provisioning failed', reason)
+  try {
+    const { health } = await runtimeService.pythonEnvironment.ensureDefaultAsync({ createIfMissing: true })
+    if (health.error) warn(health.error)
+  } catch (error) {
+    warn(error instanceof Error ? error.message : String(error))
+  }
+}

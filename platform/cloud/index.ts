@@ -1,0 +1,31 @@
+import { createSystem } from '../desktop-shell/system'
+import { DEFAULT_PORT, startCloud } from './server'
+
+// The local cloud as a program of its own. Whoever starts it with an IPC channel hears `{ url, inboxUrl }` when it is
+// ready, and ends it by closing the channel.
+
+const system = createSystem()
+
+try {
+  const cloud = await startCloud({
+    port: Number(process.env.KORVANE_CLOUD_PORT) || DEFAULT_PORT,
+    controlSecret: process.env.KORVANE_CLOUD_CONTROL || undefined,
+    openPage: address =>
+      void system.openExternal(address).catch(() => console.log(`无法打开浏览器。验证码在这里：${address}`)),
+  })
+  console.log(`本地云端已启动：${cloud.url}\n验证码会显示在：${cloud.inboxUrl}`)
+  const end = () => void cloud.close().then(() => process.exit(0))
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
+  if (process.send) {
+    process.once('disconnect', end)
+    process.send({ url: cloud.url, inboxUrl: cloud.inboxUrl })
+  }
+} catch (error) {
+  const isTaken = error instanceof Error && 'code' in error && error.code === 'EADDRINUSE'
+  console.error(
+    isTaken
+      ? '本地云端的端口已被占用，可能已经在运行。'
+      : `本地云端无法启动：${error instanceof Error ? error.message : error}`,
+  )
+  process.exit(1)
+}

@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest'
+import { type MessagesRequestBody, ScriptedRequest } from '../../agent-program/testing/scripted-request'
+import type { ApiMessage, ApiTool } from '../../agent-sdk/messages-api'
+import { chooseReply } from './choose-reply'
+
+const offer = (name: string): ApiTool => ({ name, input_schema: { type: 'object', properties: { _intent: {} } } })
+const tools = ['Write', 'Bash', 'TodoWrite', 'mcp__session__ask_user'].map(offer)
+
+const reply = (body: Partial<MessagesRequestBody>) =>
+  chooseReply(new ScriptedRequest({ model: 'm', messages: [], tools, ...body }, {}, ''), '/data/settings.json')
+
+/** A message as the program sends it: with its own blocks around the user's words. */
+const say = (words: string): ApiMessage => ({
+  role: 'user',
+  content: `**USER'S DATE AND TIME: Monday** - ALWAYS use this.\n\n<session_state>\npermissionMode: ask\n</session_state>\n\n<working_directory>/work/notes</working_directory>\n\n${words}\n\n<system-reminder>官方 web_search 默认可用，可以写文件、运行命令。</system-reminder>`,
+})
+
+it.each([
+  ['你好', { text: expect.stringContaining('/data/settings.json') }],
+  [
+    '写一个文件',
+    { tools: [{ name: 'Write', input: { file_path: '/work/notes/练习笔记.md', _intent: '练习：写一份笔记' } }] },
+  ],
+  ['把文件写到 ~/letter.md，谢谢', { tools: [{ input: { file_path: '~/letter.md' } }] }],
+  ['运行命令 `git status`', { tools: [{ name: 'Bash', input: { command: 'git status' } }] }],
+  ['问我一个问题', { tools: [{ name: 'mcp__session__ask_user' }] }],
+  ['报个错', { status: 400 }],
+  ['看看排版', { text: expect.stringContaining('```mermaid') }],
+  ['天气怎么样', { text: expect.stringContaining('练习模型') }],
+])('to “%s” it answers what fits', (words, expected) => {
+  expect(reply({ messages: [say(words)] })).toMatchObject(expected)
+})
+
+it('works through a list step by step and comes to an end', () => {
+  const messages = [say('列一个待办清单')]
+  for (let step = 0; step < 10; step++) {
+    const answer = reply({ messages })
+    if (!('tools' in answer) || !answer.tools) break
+    messages.push(
+      { role: 'assistant', content: answer.tools.map(call => ({ type: 'tool_use', id: 't', ...call })) },
+      { role: 'user', content: [{ type: 'tool_result', tool_use_id: 't', content: 'ok' }] },
+    )
+  }
+  expect(messages).toHaveLength(9)
+  expect(reply({ messages })).toEqual({ text: '清单上的三步都完成了。' })
+})
+
+it('says so when a tool is refused or missing', () => {
+  const refused: ApiMessage[] = [
+    say('运行一条命令'),
+    { role: 'assistant', content: [{ type: 'tool_use', id: 't', name: 'Bash', input: {} }] },
+    { role: 'user', content: [{ type: 'tool_result', tool_use_id: 't', content: 'User denied', is_error: true }] },
+  ]
+  expect(reply({ messages: refused })).toMatchObject({ text: expect.stringMatching(/没有成功[\s\S]*User denied/) })
+  const missing = reply({ messages: [say('运行一条命令')], tools: [offer('Read')] })
+  expect(missing).toMatchObject({ text: expect.stringContaining('没有给我需要的工具') })
+})
+
+it('gives titles, summaries and values of a wanted form', () => {
+  const ask = (content: string) => reply({ tools: [], messages: [{ role: 'user', content }] })
+  expect(ask('Reply with ONLY a short descriptive title.\n\nUser: 写一份春茶文案，要短。\n\nTopic:')).toEqual({
+    text: '写一份春茶文案',
+  })
+  expect(ask('Summarize this conversation concisely.\n\nUser: 卖了多少？\n\nAssistant: 42')).toEqual({
+    text: '用户在这次对话里说过：\n- 卖了多少？',
+  })
+  const properties = { kind: { enum: ['a', 'b'] }, count: { type: 'integer', minimum: 3 }, rest: { type: 'string' } }
+  const input_schema = { type: 'object', required: ['kind', 'count'], properties }
+  const forced = reply({ tools: [{ name: 'answer', input_schema }], tool_choice: { type: 'tool', name: 'answer' } })
+  expect(forced).toEqual({ json: { kind: 'a', count: 3 } })
+})

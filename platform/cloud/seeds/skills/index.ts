@@ -1,0 +1,93 @@
+import { createHash } from 'node:crypto'
+import type { MarketSkillRow } from '../../../../common/cloud/skills'
+import { type Assets, packTexts } from '../assets'
+import type { IconName } from '../icons'
+import { splitSkill } from '../skill-text'
+import meetingNotes from './meeting-notes.md'
+import plainLanguage from './plain-language.md'
+import productCopy from './product-copy.md'
+import salesReview from './sales-review.md'
+import tableCleanup from './table-cleanup.md'
+import weeklyReport from './weekly-report.md'
+
+export interface MarketSkill {
+  row: MarketSkillRow
+  archive: Buffer
+}
+
+type Entry = Pick<MarketSkillRow, 'folderName' | 'categoryCode' | 'tags' | 'recommended'> & { text: string }
+
+const ENTRIES: readonly Entry[] = [
+  {
+    folderName: 'weekly-report',
+    categoryCode: 'productivity',
+    tags: ['周报', '总结'],
+    recommended: true,
+    text: weeklyReport,
+  },
+  {
+    folderName: 'meeting-notes',
+    categoryCode: 'productivity',
+    tags: ['会议', '待办'],
+    recommended: true,
+    text: meetingNotes,
+  },
+  {
+    folderName: 'table-cleanup',
+    categoryCode: 'data_analysis',
+    tags: ['表格', '清洗'],
+    recommended: true,
+    text: tableCleanup,
+  },
+  {
+    folderName: 'sales-review',
+    categoryCode: 'data_analysis',
+    tags: ['销售', '分析'],
+    recommended: false,
+    text: salesReview,
+  },
+  {
+    folderName: 'product-copy',
+    categoryCode: 'content_creation',
+    tags: ['文案', '电商'],
+    recommended: false,
+    text: productCopy,
+  },
+  {
+    folderName: 'plain-language',
+    categoryCode: 'content_creation',
+    tags: ['改写', '沟通'],
+    recommended: false,
+    text: plainLanguage,
+  },
+]
+
+export const skillTexts: Readonly<Record<string, string>> = Object.fromEntries(
+  ENTRIES.map(({ folderName, text }) => [folderName, text]),
+)
+
+export const createSkills = (assets: Assets, icon: (name: IconName) => string): MarketSkill[] =>
+  ENTRIES.map(({ text, ...entry }, index) => {
+    const { folderName } = entry
+    const { name, nameZh, description } = splitSkill(text)
+    const archive = packTexts({ 'SKILL.md': text })
+    const row: MarketSkillRow = {
+      ...entry,
+      id: index + 1,
+      name,
+      nameCn: nameZh,
+      description,
+      descriptionCn: description,
+      version: '1.0.0',
+      iconUrl: icon(`skill/${folderName}` as IconName),
+      installCount: 0,
+      updatedAt: '2026-01-05T04:00:00.000Z',
+      author: 'Korvane',
+      originType: 'KORVANE',
+      license: 'MIT',
+      sourceUrl: '',
+      sha256: createHash('sha256').update(archive).digest('hex'),
+      downloadUrl: assets.add(`/market/skills/${folderName}.zip`, 'application/zip', archive),
+    }
+    return { row, archive }
+  })

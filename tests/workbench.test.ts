@@ -1,0 +1,144 @@
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { PAGE_ORIGIN } from '../common/app-constants'
+import { PageServer } from '../platform/desktop-shell/chromium/page-server'
+import { findChromium } from '../platform/desktop-shell/chromium/process'
+import { build } from '../scripts/build.mjs'
+
+// The kit as people use it: by keyboard and by the names that are read aloud.
+const server = new PageServer(join(import.meta.dirname, '../dist/pages'), (_request, socket) => socket.destroy())
+let browser: Browser
+let page: Page
+let errors: string[] = []
+
+beforeAll(async () => {
+  await build({ only: ['pages'] })
+  const port = await server.listen()
+  browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: [
+      '--no-sandbox',
+      '--disable-gpu',
+      `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`,
+    ],
+  })
+}, 60_000)
+
+afterAll(async () => {
+  await browser?.close()
+  server.close()
+})
+
+beforeEach(async () => {
+  await page?.context().close()
+  const context = await browser.newContext({
+    viewport: { width: 1200, height: 800 },
+    locale: 'zh-CN',
+    reducedMotion: 'reduce',
+  })
+  page = await context.newPage()
+  page.setDefaultTimeout(5_000)
+  errors = []
+  page.on('pageerror', error => errors.push(String(error.stack)))
+  await page.goto(`${PAGE_ORIGIN}/#/test`)
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('combobox', { name, exact: true })
+
+it('asks one question after the other and keeps a failed one open', async () => {
+  await button('会失败的删除').click()
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('button', { name: '删除' }).click()
+  const busy = question.getByRole('button', { name: '处理中…' })
+  await busy.waitFor()
+  await page.keyboard.press('Escape')
+  await busy.click({ force: true })
+  await question.getByText('伙伴正在运行应用，请先停止。').waitFor()
+  await question.getByRole('button', { name: '取消' }).click()
+  await page.getByRole('alertdialog', { name: '第二个问题' }).waitFor()
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+  expect(errors).toEqual([])
+})
+
+it('fills and sends a dialog by keyboard, and Escape closes only the uppermost layer', async () => {
+  await button('打开对话框').press('Enter')
+  const dialog = page.getByRole('dialog', { name: '编辑伙伴' })
+  const name = dialog.getByRole('textbox', { name: '名称' })
+  expect(await name.evaluate(input => input.matches(':focus'))).toBe(true)
+
+  await dialog.getByRole('combobox', { name: '上线日期' }).press('Enter')
+  await page.getByRole('grid').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('grid').waitFor({ state: 'detached' })
+
+  const skills = dialog.getByRole('combobox', { name: '技能' })
+  await skills.click()
+  // A list inside a modal dialog still answers the wheel.
+  await page.getByRole('option', { name: '技能 1', exact: true }).hover()
+  await page.mouse.wheel(0, 2000)
+  await page.getByRole('option', { name: '技能 20' }).click()
+  await dialog.getByRole('button', { name: '移除 技能 20' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  await name.press('Enter')
+  await page.getByText('伙伴信息已保存').waitFor()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await button('打开对话框').evaluate(opener => opener.matches(':focus'))).toBe(true)
+  expect(errors).toEqual([])
+})
+
+it('takes days, times and values of one’s own', async () => {
+  await field('开始日期').click()
+  await page.getByRole('button', { name: /2月29日/ }).click()
+  await page.getByRole('button', { name: /2月28日/ }).click()
+  await page.getByRole('grid').waitFor({ state: 'detached' })
+  expect(await field('开始日期').textContent()).toBe('2024-02-28')
+  await field('开始日期').click()
+  await button('清除').click()
+  expect(await field('开始日期').textContent()).toBe('请选择日期')
+
+  await field('执行时间').click()
+  await page.getByRole('listbox', { name: '分' }).getByRole('option', { name: '45' }).click()
+  await button('确定').click()
+  expect(await field('执行时间').textContent()).toBe('08:45')
+
+  await field('标签').fill('发')
+  expect(await page.getByRole('option').allTextContents()).toEqual(['添加“发”', '发票'])
+  await field('标签').fill('华北，华南')
+  await field('标签').press('Enter')
+  await button('移除 华南').waitFor()
+  await field('标签').press('Backspace')
+  await button('移除 华南').waitFor({ state: 'detached' })
+  expect(errors).toEqual([])
+})
+
+it('applies edited code only when it is confirmed', async () => {
+  const inline = page.getByRole('textbox', { name: 'JavaScript代码' })
+  await inline.waitFor()
+  for (const [answer, shown] of [
+    ['取消', false],
+    ['确定', true],
+  ] as const) {
+    await button('编辑').click()
+    const editor = page.getByRole('dialog').getByRole('textbox', { name: 'JavaScript代码' })
+    await editor.click()
+    await page.keyboard.type('edited')
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').getByRole('button', { name: answer }).click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    expect((await inline.textContent())?.includes('edited')).toBe(shown)
+  }
+  expect(errors).toEqual([])
+})
+
+it('shows outside documents without running or loading anything of theirs', async () => {
+  const mail = page.frameLocator('iframe[title="邮件"]')
+  await mail.getByText('来自外部的邮件').click()
+  expect(await mail.getByRole('img').evaluate(picture => Reflect.get(picture, 'naturalWidth'))).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.getByText('文档里按下了 Escape').waitFor()
+  expect(errors).toEqual([])
+})
