@@ -43,7 +43,8 @@ const baseParameters = {
 
 const scrolling = { scrollType: 0, scrollCount: 1, scrollWaitTime: 1 }
 
-const OWN_PARAMETERS: Partial<Record<OptionType, Record<string, unknown>>> = {
+/** Made anew for each node: lists and records among them belong to it alone. */
+const ownParameters = (): Partial<Record<OptionType, Record<string, unknown>>> => ({
   [OptionType.OPEN_PAGE]: { url: 'about:blank', links: 'about:blank', maxWaitTime: 10, ...scrolling, cookies: '' },
   [OptionType.CLICK_ELEMENT]: {
     ...scrolling,
@@ -64,8 +65,9 @@ const OWN_PARAMETERS: Partial<Record<OptionType, Record<string, unknown>>> = {
     ...{ historyWait: 2, breakMode: 0, breakCode: '', breakCodeWaitTime: 0, skipCount: 0, allXPaths: [] },
   },
   [OptionType.CONDITION_BRANCH]: { class: 0, value: '', code: '', waitTime: 0 },
-}
+})
 
-/** A fresh copy for a new node. */
-export const createDefaultParameters = (option: OptionType): Record<string, unknown> =>
-  structuredClone({ ...baseParameters, ...OWN_PARAMETERS[option] })
+export const createDefaultParameters = (option: OptionType): Record<string, unknown> => ({
+  ...baseParameters,
+  ...ownParameters()[option],
+})

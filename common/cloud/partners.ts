@@ -17,9 +17,9 @@ export interface CapabilitySummary {
 /** Ties a workspace to the role that works in it. */
 export interface DigitalHumanInstancePayload {
   wkpCode: string
-  /** Both null for a partner that comes from no store template. */
-  templateId: string | null
-  templateVersion: string | null
+  /** Nothing in both for a partner that comes from no store template. */
+  templateId?: string | null
+  templateVersion?: string | null
   /** 1 for a store template. */
   source: number
   displayName: string

@@ -1,9 +1,9 @@
 import { tmpdir } from 'node:os'
 import { expect, it } from 'vitest'
-import { request } from '../../common/ipc/contract'
+import { operation, operations, request } from '../../common/ipc/contract'
 import { createInMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
-import { forward, handleFamily } from './handle-family'
+import { forward, handleFamily, handleOperations } from './handle-family'
 
 const notes = {
   read: request<[id: string], string>('notes:read'),
@@ -34,4 +34,25 @@ it('lets a page reach a service, the one registered last', async () => {
 
   handleFamily(notes, forward(notes, new Notes()))
   expect(await shell.page.invoke('notes:read', 'n1')).toBe('Plan')
+})
+
+it('tells requests on one channel apart by their type', async () => {
+  const shell = createInMemoryShell({ userData: tmpdir() })
+  installDesktopShell(shell)
+  const counter = operations('counter', { add: operation<number, number>(), reset: operation<undefined, number>() })
+  let count = 0
+  handleOperations(counter, {
+    add: (_context, { data }) => {
+      count += data
+      return count
+    },
+    reset: () => {
+      count = 0
+      return count
+    },
+  })
+  expect(await shell.page.invoke('counter', { type: 'add', data: 3 })).toBe(3)
+  expect(await shell.page.invoke('counter', { type: 'reset' })).toBe(0)
+  for (const unknown of [{ type: 'toString' }, undefined])
+    expect(await shell.page.invoke('counter', unknown)).toBeNull()
 })

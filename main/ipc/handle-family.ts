@@ -11,7 +11,9 @@ export type Handlers<F> = {
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a family holds requests of every argument list.
-type Family = Readonly<Record<string, Request<any, any>>>
+type AnyRequest = Request<any, any>
+type Family = Readonly<Record<string, AnyRequest & { type?: never }>>
+type OperationFamily = Readonly<Record<string, AnyRequest & { type: string }>>
 
 /** Registers a handler for every channel of the family; an earlier one of the same name gives way. */
 export function handleFamily<F extends Family>(family: F, handlers: Handlers<F>): void {
@@ -20,6 +22,22 @@ export function handleFamily<F extends Family>(family: F, handlers: Handlers<F>)
     channels.removeHandler(channel)
     // The compiler has matched each handler to its channel; the wire carries plain lists of arguments.
     channels.handle(channel, handlers[key] as ChannelHandler)
+  }
+}
+
+/** The same for requests that share a channel. A type that the family doesn't know gets the given answer. */
+export function handleOperations<F extends OperationFamily>(
+  family: F,
+  handlers: Handlers<F>,
+  answerToUnknown: unknown = null,
+): void {
+  const { channels } = desktopShell()
+  for (const channel of new Set(Object.values(family).map(request => request.channel))) {
+    channels.removeHandler(channel)
+    channels.handle(channel, (context, operation?: { type?: unknown }) => {
+      const type = String(operation?.type)
+      return Object.hasOwn(handlers, type) ? (handlers[type] as ChannelHandler)(context, operation) : answerToUnknown
+    })
   }
 }
 

@@ -1,19 +1,135 @@
-import type { AppServices } from '../shell/wiring/context'
+import { resolveLocalPrincipalId } from '../../common/apps/account'
+import { pushes } from '../../common/ipc/channels/pushes'
+import type { SessionEvent } from '../../common/sessions/session-events'
+import type { AuthService } from '../apps/account/auth-service'
+import { getCurrentAuthProfile } from '../apps/account/current-profile'
+import { RememberedPassword } from '../apps/account/remembered-password'
+import type { SettingsService } from '../apps/account/settings-service'
+import type { AiSessionService } from '../partners/facade/ai-session-service'
+import type { SessionManager } from '../sessions/session-manager'
+import { log } from '../shell/logging/product-log'
+import { addSessionEventObserver } from '../shell/session-event-bridge'
+import type { AppBootstrapContext } from '../shell/wiring/context'
+import { registerAuthIpc } from './account/auth-ipc'
+import type { UnattendedWork } from './account/signed-in-gate'
+import { registerAiDialogIpc, registerAiSessionIpc } from './ai-session-ipc'
+import { registerDialogIpc } from './apps/dialog-ipc'
+import { type CliConnectors, registerCliConnectorIpc } from './cli-connector-ipc'
+import type { ContentUploads } from './files/attachment-uploads'
+import { registerFileIpc } from './files/file-ipc'
+import { registerAiPlatformIpc } from './files/platform-ipc'
 import { registerLegacyMainWindowIpc, registerMainIpc } from './main-window-ipc'
+import { registerSettingsIpc } from './system/settings-ipc'
 import { registerTabsBrowserIpc } from './system/tabs-browser-ipc'
 import { registerUpdaterIpc } from './system/updater-ipc'
 
-/**
- * Opens the door to the pages. The order is fixed and nothing here waits: the main window is created in the
- * middle, and all handlers are in place before its page can ask.
- */
-export function registerPresentation(context: AppServices): void {
-  const { mainWindow, tabsBrowserWindow, windowRegistry } = context
-  windowRegistry.setMainWindow(mainWindow)
-  windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
-  registerMainIpc(mainWindow)
-  registerUpdaterIpc(context.updater)
-  registerTabsBrowserIpc(tabsBrowserWindow)
-  registerLegacyMainWindowIpc(mainWindow)
-  context.trayController.attachMainWindow(mainWindow)
+/** The services behind the channels, by their names in the context. */
+export interface PresentationServices {
+  authService: AuthService
+  settingsService: SettingsService
+  sessionManager: SessionManager
+  aiSessionService: AiSessionService
+  cliConnectorService: CliConnectors
+  runnableAgentService: { handleSessionEvent(event: SessionEvent): void }
+  workspaceContentSessionService: ContentUploads
+
+  queueAdapter: NonNullable<UnattendedWork['runQueues']>
+  actuatorServer: NonNullable<UnattendedWork['executor']>
+  schedulerAdapter: NonNullable<UnattendedWork['scheduler']>
+  scheduledTaskService: NonNullable<UnattendedWork['scheduledTasks']>
+  gatewayService: NonNullable<UnattendedWork['gateway']>
+}
+
+export type PresentationContext = AppBootstrapContext & Partial<PresentationServices>
+
+interface Step {
+  /** Without one of these services the step is left out, and its channels have no handler. */
+  needs: readonly string[]
+  register?: (context: PresentationContext) => void
+}
+
+const step = <Name extends keyof PresentationServices>(
+  needs: readonly Name[],
+  register: (context: PresentationContext & Pick<PresentationServices, Name>) => void,
+  // `registerPresentation` looks for the services before it calls.
+): Step => ({ needs, register: register as Step['register'] })
+
+/** Channels whose handlers come with their service. */
+const later = (service: string): Step => ({ needs: [service] })
+
+// The order is fixed. The window is created in the middle, and its page asks only after everything is in place,
+// since nothing here waits.
+const STEPS: readonly Step[] = [
+  step([], ({ windowRegistry, mainWindow, tabsBrowserWindow }) => {
+    windowRegistry.setMainWindow(mainWindow)
+    windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
+  }),
+  step([], ({ mainWindow }) => registerMainIpc(mainWindow)),
+  step(['authService'], context =>
+    registerAuthIpc({
+      authService: context.authService,
+      rememberedPassword: new RememberedPassword(context.fileAssetService),
+      mainWindow: context.mainWindow,
+      accountModel: context.aiSessionService,
+      unattendedWork: {
+        runQueues: context.queueAdapter,
+        executor: context.actuatorServer,
+        scheduler: context.schedulerAdapter,
+        scheduledTasks: context.scheduledTaskService,
+        gateway: context.gatewayService,
+      },
+    }),
+  ),
+  step(['settingsService'], ({ settingsService }) => registerSettingsIpc(settingsService)),
+  step([], ({ mainWindow }) => registerDialogIpc(mainWindow)),
+  later('workspaceService'),
+  later('runLogService'),
+  later('schemaService'),
+  later('appRunParamsService'),
+  later('assetUploadService'),
+  later('executionService'),
+  later('scheduledTaskService'),
+  later('utilityService'),
+  step([], ({ updater }) => registerUpdaterIpc(updater)),
+  later('playwrightService'),
+  later('socketService'),
+  later('workspaceBridgeService'),
+  step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
+  step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
+  step([], registerAiDialogIpc),
+  step(['aiSessionService'], ({ aiSessionService }) => registerAiSessionIpc(aiSessionService)),
+  step(['cliConnectorService'], ({ cliConnectorService }) => registerCliConnectorIpc(cliConnectorService)),
+  later('workspaceContentSessionService'),
+  step(['sessionManager'], context =>
+    registerFileIpc({
+      sessions: context.sessionManager,
+      fileAssets: context.fileAssetService,
+      workspaceContent: context.workspaceContentSessionService,
+      getPrincipalId: () => resolveLocalPrincipalId(getCurrentAuthProfile()),
+    }),
+  ),
+  later('runnableAgentService'),
+  later('workspaceSessionService'),
+  later('workspaceTaskTrackingService'),
+  later('digitalHumanTemplateService'),
+  later('digitalHumanRuntimeService'),
+  step(['runnableAgentService'], ({ runnableAgentService }) => {
+    addSessionEventObserver((channel, _target, ...events) => {
+      if (channel !== pushes.sessionEvent.channel) return
+      for (const event of events) runnableAgentService.handleSessionEvent(event)
+    })
+  }),
+  step(['sessionManager'], ({ sessionManager }) => registerAiPlatformIpc(sessionManager)),
+  step([], ({ trayController, mainWindow }) => trayController.attachMainWindow(mainWindow)),
+]
+
+/** Opens the door to the pages. */
+export function registerPresentation(context: PresentationContext): void {
+  const missing = new Set<string>()
+  for (const { needs, register } of STEPS) {
+    const absent = register ? needs.filter(name => !Reflect.get(context, name)) : needs
+    if (absent.length === 0) register?.(context)
+    for (const name of absent) missing.add(name)
+  }
+  if (missing.size > 0) log.warn('[presentation] channels without a handler, missing:', [...missing].join(', '))
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createInMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
 import { getAppStateStore } from '../store/app-state-store'
+import { applyAppStorageEnvironment, getAppStorageLayout } from '../store/storage-layout'
 import { bootstrapApp } from './bootstrap-app'
 
 let userData: string
@@ -19,6 +20,7 @@ it('closes what it opened when a late step of the start fails', async () => {
     throw new Error('no tray')
   }
   installDesktopShell(shell)
+  applyAppStorageEnvironment(getAppStorageLayout())
   bootstrapApp()
 
   expect(await shell.app.ended).toBe(0)

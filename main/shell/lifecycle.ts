@@ -38,13 +38,9 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
 
 /** In the reverse order of the start. A step that fails keeps none of the others from running. */
 async function endServices(context: AppBootstrapContext): Promise<void> {
+  const { sessionManager } = context
   try {
-    await context.sessionManager?.flushAllSessions()
-  } catch (error) {
-    log.error('[bootstrap] SessionManager cleanup failed:', error)
-  }
-  try {
-    context.sessionManager?.cleanup()
+    await sessionManager?.flushAllSessions().finally(() => sessionManager.cleanup())
   } catch (error) {
     log.error('[bootstrap] SessionManager cleanup failed:', error)
   }

@@ -10,6 +10,9 @@ it('pushes every event to all open windows, then to the observers in their order
   const pages = [open(), open()]
   const seen: unknown[] = []
   const removeFirst = addSessionEventObserver((...push) => seen.push(['first', pages[1]?.received.length, ...push]))
+  const removeFailing = addSessionEventObserver(() => {
+    throw new Error('observer')
+  })
   const removeSecond = addSessionEventObserver(channel => seen.push(['second', channel]))
 
   const target = { to: 'workspace', workspaceId: 'w1' } as const
@@ -24,6 +27,7 @@ it('pushes every event to all open windows, then to the observers in their order
   ])
 
   removeFirst()
+  removeFailing()
   removeSecond()
   shell.windows.all()[0]?.destroy()
   send('labels:changed', { to: 'all' })

@@ -1,4 +1,5 @@
 import type { PushTarget } from '../../common/sessions/session-events'
+import { log } from './logging/product-log'
 import { pushToWindows } from './push'
 
 // biome-ignore lint/suspicious/noExplicitAny: each channel has its own arguments; the channel contract types them.
@@ -11,7 +12,14 @@ export function createSessionEventBridge(): SessionEventSink {
   return (channel, target, ...args) => {
     // Each page compares the target with its own workspace.
     pushToWindows(channel, target, ...args)
-    for (const { notify } of [...observers]) notify(channel, target, ...args)
+    for (const { notify } of [...observers]) {
+      try {
+        notify(channel, target, ...args)
+      } catch (error) {
+        // The session goes on, and so do the other observers.
+        log.error(`[session-events] an observer of "${channel}" failed:`, error)
+      }
+    }
   }
 }
 

@@ -136,6 +136,7 @@ describe('the door', () => {
     ['a foreign name', '/user/info', { host: 'evil.example' }, 403],
     ['a foreign page', '/user/info', { origin: 'http://evil.example' }, 403],
     ['the program’s page', '/user/info', { origin: PAGE_ORIGIN }, 200],
+    ['a broken address', '//', {}, 400],
     ['a guessed inbox', '/inbox/guess', {}, 404],
     ['a guessed control address', '/control/guess', {}, 404],
     ['a file outside the folder', '/files/..%2fsettings.json', {}, 404],
@@ -170,6 +171,8 @@ describe('signed in', () => {
     const [unfinished] = await list()
     expect(unfinished).toMatchObject({ wkpCode, wkpName: '小禾', ownerDir: '小禾', templateId: null })
 
+    const plain = { source: 0, description: null, avatar: null, roleSnapshot: null, capabilitySummary: null }
+    await get(partners.createInstance, { wkpCode, displayName: '小禾', ...plain })
     const origin = { templateId: 't', templateVersion: '1', source: 1, roleSnapshot: null, capabilitySummary: null }
     await get(partners.createInstance, { wkpCode, displayName: '小禾苗', description: null, avatar: null, ...origin })
     const code = unfinished?.code ?? ''

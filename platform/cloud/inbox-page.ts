@@ -31,7 +31,7 @@ const page = (nonce: string): string => `<!doctype html>
   <header>
     <svg viewBox="0 0 24 24" aria-hidden="true"><path d="M3.5 7.5 12 13l8.5-5.5"/><rect x="3" y="5" width="18" height="14" rx="3"/></svg>
     <h1>验证码</h1>
-    <p>${App_Name} 正在使用本机的云端，不会发送短信和邮件。您的验证码会立刻显示在这里。</p>
+    <p>${App_Name} 正在使用本机的云端，不会发送短信和邮件。<br>您的验证码会立刻显示在这里。</p>
   </header>
   <ul id="messages" aria-live="polite"></ul>
   <p id="empty" hidden>还没有验证码。请在登录窗口点击“获取验证码”。</p>
@@ -57,12 +57,14 @@ header { text-align: center; margin-bottom: 32px }
 header svg { width: 48px; height: 48px; padding: 12px; border-radius: 14px; background: #3f63c7;
   fill: none; stroke: #fff; stroke-width: 1.8; stroke-linecap: round; stroke-linejoin: round }
 h1 { margin: 14px 0 6px; font-size: 22px; font-weight: 600; line-height: 1.3 }
-header p, #empty, #gone { color: #71717a; text-wrap: balance }
+header p, #empty, #gone { color: #71717a }
 #empty, #gone { padding: 40px 24px; border: 1px dashed #d4d4d8; border-radius: 14px; text-align: center }
-ul { display: grid; gap: 12px; padding: 0; list-style: none }
+ul { display: grid; grid-template-columns: minmax(0, 1fr); gap: 12px; padding: 0; list-style: none }
 li { padding: 18px 22px; border: 1px solid #e6e6e8; border-radius: 14px; background: #fff }
 li.open:first-child { padding: 24px 26px; box-shadow: 0 8px 28px rgb(24 24 27 / 7%) }
 .about, .end { display: flex; align-items: center; justify-content: space-between; gap: 12px }
+.about strong { flex: none; font-weight: 600 }
+.about span { overflow: hidden; text-overflow: ellipsis; white-space: nowrap }
 .about span, .end span { color: #71717a; font-size: 13px }
 output { display: block; margin: 6px 0; font: 600 24px/1.4 ui-monospace, "JetBrains Mono Variable", Consolas, monospace;
   letter-spacing: .18em; font-variant-numeric: tabular-nums }

@@ -6,9 +6,15 @@ import { DEFAULT_PORT, startCloud } from './server'
 
 const system = createSystem()
 
+/** The program looks for it at KORVANE_CLOUD_URL, so that is where it listens when the address is this machine's. */
+function wantedPort(): number {
+  const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL || 'http://127.0.0.1')
+  return (['127.0.0.1', 'localhost'].includes(hostname) && Number(port)) || DEFAULT_PORT
+}
+
 try {
   const cloud = await startCloud({
-    port: Number(process.env.KORVANE_CLOUD_PORT) || DEFAULT_PORT,
+    port: wantedPort(),
     controlSecret: process.env.KORVANE_CLOUD_CONTROL || undefined,
     openPage: address =>
       void system.openExternal(address).catch(() => console.log(`无法打开浏览器。验证码在这里：${address}`)),

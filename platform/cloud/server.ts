@@ -122,7 +122,9 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     if (!comesFromHere(request, ownPort)) return void response.writeHead(403).end()
     if (request.headers.origin) allowOrigin(response, request.headers.origin)
     if (request.method === 'OPTIONS') return void response.writeHead(204).end()
-    const url = new URL(request.url ?? '/', baseUrl)
+    // Addresses like "//" are none.
+    if (!URL.canParse(request.url ?? '', baseUrl)) return void response.writeHead(400).end()
+    const url = new URL(request.url ?? '', baseUrl)
     const asset = seeds.assets.get(url.pathname)
     const [, service] =
       Object.entries(services).find(([path]) =>

@@ -19,13 +19,19 @@ export interface AppRunNotice {
   event: 'app_status'
   data: {
     status: AppStatus
-    appCode: string
-    appName: string
+    /** What the executor reports itself doesn't name the app. */
+    appCode?: string
+    appName?: string
     wkpCode: string
     task_id: string
-    /** Only with a line of the run's log. */
-    extends?: Record<string, unknown>
+    /** With lines of the run's log, or with its results. */
+    extends?: { type: string; content?: unknown }
   }
+}
+
+/** The cloud has signed the user out. */
+export interface LogoutNotice {
+  event: 'logout'
 }
 
 export interface RunnableAgentChange {
@@ -52,7 +58,7 @@ export const pushes = {
   scheduledTaskChanged: push<[change: ScheduledTaskChange]>('scheduled-task:changed'),
   /** Every window gets the events of all workspaces. */
   sessionEvent: push<[target: PushTarget, event: SessionEvent]>('session:event'),
-  socketEvent: push<[notice: AppRunNotice]>('socket-event'),
+  socketEvent: push<[notice: AppRunNotice | LogoutNotice]>('socket-event'),
   tabsUpdate: push<[tabs: BrowserTab[]]>('tabs-update'),
   /** Only for pages that watch the workspace. */
   workspaceContentChanged: push<[change: WorkspaceContentChangedEvent]>('workspace-content:changed'),

@@ -17,6 +17,10 @@ import { SqliteStructuredStateStore } from '../../config/structured-state/sqlite
 import { configureStructuredStateStore } from '../../config/structured-state/structured-state-store'
 import { openConfiguration } from '../../config/testing'
 import { addWorkspace } from '../../config/workspaces'
+import { configureSourceApplicationPort } from '../../sources/source-port'
+import { SqliteSourceStore } from '../../sources/source-store'
+import { FileAssetService } from '../../store/file-assets/file-asset-service'
+import { AppStorageLayout } from '../../store/storage-layout'
 import type { AgentBackend } from '../backend/backend-types'
 import type { CoreBackendConfig } from '../creation/backend-config'
 import { createBackendFromConnection } from '../creation/backend-factory'
@@ -58,6 +62,8 @@ export async function openAgentBed(...script: Parameters<typeof startScriptedMes
   permissionsConfigCache.clear()
   installDesktopShell(createInMemoryShell({ userData: folder, appPath: appRootPath }))
   configureStructuredStateStore(new SqliteStructuredStateStore(database))
+  const layout = new AppStorageLayout({ userData: folder, home: join(folder, 'home'), logs: join(folder, 'logs') })
+  configureSourceApplicationPort(new SqliteSourceStore(database, new FileAssetService(database, layout)))
   const rootPath = join(folder, 'notes')
   mkdirSync(rootPath)
   const workspace = addWorkspace({ name: 'Notes', rootPath })

@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
-import { AbortReason } from '../backend/backend-types'
+import type { LoadedSource } from '../../../common/sources/source-types'
+import { AbortReason, type SourcePool } from '../backend/backend-types'
 import type { AgentBed } from '../testing/agent-bed'
 
 vi.hoisted(() => {
@@ -177,17 +178,52 @@ it('keeps the key of the provider out of every file but the conversation', async
   expect(files.filter(name => readFileSync(join(bed.folder, name)).includes(SECRET_KEY))).toEqual([])
 })
 
-it('reports a call of an inactive source once, and tells the model about it', async () => {
-  const tools = [{ name: 'mcp__crm__find', input: {} }]
-  bed = await openAgentBed({ tools }, 'Please send it again.')
-  const agent = await bed.createAgent('s1')
-  const config = { slug: 'crm', name: 'CRM', type: 'mcp', enabled: true, provider: 'crm' }
-  const crm = { config, folderPath: '/crm', workspaceId: 'w' }
-  agent.setAllSources([crm as unknown as Parameters<typeof agent.setAllSources>[0][number]])
+it('uses the sources of the session, and enables another one that the model asks for', async () => {
+  const call = (tool: string) => ({ tools: [{ name: `mcp__${tool}`, input: { name: 'Ann' } }] })
+  bed = await openAgentBed(call('crm__find'), call('wiki__find'), 'Please send it again.')
+  const callTool = vi.fn(async () => ({ content: 'Ann, sales', isError: false }))
+  const mcpPool: SourcePool = {
+    callTool,
+    sync: async () => [],
+    disconnectAll: async () => {},
+    dispose: () => {},
+    getConnectedSlugs: () => ['crm'],
+    isConnected: slug => slug === 'crm',
+    getTools: () => [{ name: 'find' }],
+    getConnectionFailure: () => undefined,
+  }
+  const agent = await bed.createAgent('s1', { mcpPool })
+  const source = (slug: string): LoadedSource => ({
+    config: { id: slug, slug, name: slug, type: 'mcp', enabled: true, provider: slug },
+    guide: null,
+    folderPath: `/${slug}`,
+    workspaceRootPath: bed.workspace.rootPath,
+    workspaceId: 'w',
+  })
+  agent.setAllSources([source('crm'), source('wiki')])
+  await agent.setSourceServers({}, {}, ['crm'])
   const activate = vi.fn(async () => true)
   agent.onSourceActivationRequest = activate
+
   const events = await readTurn(agent.chat('Find Ann'))
-  expect(activate.mock.calls).toEqual([['crm']])
-  expect(bed.model.requests[1]?.lastText).toMatch(/^STOP. Source "crm" has been activated successfully/)
+  expect(callTool).toHaveBeenCalledWith('mcp__crm__find', { name: 'Ann' })
+  expect(bed.model.requests[1]?.lastText).toBe('Ann, sales')
+  expect(activate.mock.calls).toEqual([['wiki']])
+  expect(bed.model.requests[2]?.lastText).toMatch(/^STOP. Source "wiki" has been activated successfully/)
   expect(answerIn(events)).toBe('Please send it again.')
+})
+
+it('gives the model the instructions of a skill, which it need not read again', async () => {
+  bed = await openAgentBed(
+    { tools: [{ name: 'Skill', input: { skill: 'korvane-runtime:pdf' } }] },
+    bash('echo ready'),
+    'Done.',
+  )
+  const skills = join(bed.folder, 'skills')
+  mkdirSync(join(skills, 'pdf'), { recursive: true })
+  writeFileSync(join(skills, 'pdf/SKILL.md'), '---\nname: PDF\ndescription: Works on PDFs\n---\nUse the blue tool.')
+  const agent = await bed.createAgent('s1', { envOverrides: { KORVANE_BUILTIN_SKILLS_DIR: skills } })
+  await readTurn(agent.chat('[skill:pdf] Read it'))
+  expect(bed.model.requests[1]?.lastText).toContain('Use the blue tool.')
+  expect(bed.model.requests[2]?.lastText).toContain('ready')
 })

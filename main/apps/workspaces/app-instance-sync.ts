@@ -1,8 +1,4 @@
-import type {
-  BusinessAppInstance,
-  WorkspaceAppChanges,
-  WorkspaceCacheAppInstance,
-} from '../../../common/apps/workspace-apps'
+import type { WorkspaceAppChanges, WorkspaceCacheAppInstance } from '../../../common/apps/workspace-apps'
 import type { Connection } from '../../store/database-runtime'
 import { groupByWorkspace, readAppInstances } from './app-instance-rows'
 import { appToolsetRevision, diffAppRevisions } from './toolset-revision'

@@ -48,6 +48,14 @@ it.each([
   else await expect(checked).resolves.toBe(join(root, expected))
 })
 
+it('takes a network path only from a folder that is allowed as it is written', async () => {
+  await expect(validateFilePath(`/${root}/team/plan.md`, [join(root, 'team')])).resolves.toBe(
+    join(root, 'team/plan.md'),
+  )
+  symlinkSync(join(root, 'team'), join(root, 'share'))
+  await expect(validateFilePath(`/${root}/share/plan.md`, [join(root, 'team')])).rejects.toThrow(OUTSIDE)
+})
+
 it.each([
   ['a/b\\c:d?.txt', 'a_b_c_d_.txt'],
   [' ..report..v2\u0007. ', 'report.v2'],

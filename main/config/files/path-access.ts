@@ -7,6 +7,7 @@ import { loadWorkspaceConfig } from '../workspace-config'
 import { getWorkspaceByNameOrId } from '../workspaces'
 
 const MAX_FILE_NAME_LENGTH = 200
+const OUTSIDE_MESSAGE = 'Access denied: file path is outside allowed directories'
 
 const SENSITIVE_FILES = [
   /\.ssh[/\\]/,
@@ -24,12 +25,16 @@ const SENSITIVE_FILES = [
 export async function validateFilePath(filePath: string, additionalDirs: readonly string[] = []): Promise<string> {
   const path = normalize(filePath).replace(/^~/, homedir)
   if (!isAbsolute(path)) return refuse('relative', path, 'Only absolute file paths are allowed')
-  const realPath = await realPathIfExists(path)
   const allowedDirs = [homedir(), tmpdir(), ...additionalDirs].filter(Boolean)
+  // Windows signs in at the host of a network path as soon as the path is looked at.
+  if (/^[/\\]{2}/.test(filePath) && !allowedDirs.some(folder => isSameOrBelow(path, folder))) {
+    return refuse('outside', path, OUTSIDE_MESSAGE)
+  }
+  const realPath = await realPathIfExists(path)
   // The home or temporary folder itself may be reached through a link.
   const realDirs = await Promise.all(allowedDirs.map(realPathIfExists))
   if (![...allowedDirs, ...realDirs].some(folder => isSameOrBelow(realPath, folder))) {
-    return refuse('outside', realPath, 'Access denied: file path is outside allowed directories')
+    return refuse('outside', realPath, OUTSIDE_MESSAGE)
   }
   // The program's own secrets lie below the home folder, too.
   const secrets = process.env.KORVANE_SECURITY_HOME

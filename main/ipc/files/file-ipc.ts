@@ -10,9 +10,7 @@ const extensions = (text: string) => text.split(' ')
 const PICTURES = extensions('png jpg jpeg gif webp bmp tiff tif svg')
 const VIDEOS = extensions('mp4 mov webm mkv avi m4v')
 const OFFICE = extensions('docx xlsx pptx doc xls ppt')
-const TEXTS = extensions(
-  'txt md markdown json js ts tsx jsx py css html xml yaml yml toml csv log conf ini',
-)
+const TEXTS = extensions('txt md markdown json js ts tsx jsx py css html xml yaml yml toml csv log conf ini')
 
 const CHAT_ATTACHMENT_DIALOG_FILTERS: FileFilter[] = [
   { name: '可上传文件', extensions: [...PICTURES, ...VIDEOS, 'pdf', ...OFFICE, ...TEXTS] },

@@ -13,63 +13,65 @@ export class AgentRunObserver {
   /** Runs while the event is being published, so it never fails. */
   handleSessionEvent(event: SessionEvent): void {
     try {
-      this.advance(event)
+      if (event.type === 'user_message') this.linkMessage(event)
+      else this.advance(event)
     } catch (error) {
       log.error(`[runnable-agent] ${event.type} could not be recorded for the runs of ${event.sessionId}:`, error)
-    }
-  }
-
-  private advance(event: SessionEvent): void {
-    switch (event.type) {
-      case 'user_message':
-        return this.linkMessage(event)
-      case 'text_complete': {
-        const { isIntermediate, text: output, messageId, turnId } = event
-        if (isIntermediate || !output.trim()) return
-        return this.end(this.started(event).slice(0, 1), { status: 'completed', output, messageId, turnId })
-      }
-      case 'error':
-        return this.end(this.started(event).slice(0, 1), { status: 'failed', error: event.error })
-      case 'typed_error': {
-        const error = event.error.message || event.error.title || 'Runnable agent failed'
-        return this.end(this.started(event).slice(0, 1), { status: 'failed', error })
-      }
-      case 'complete': {
-        // An answer may still come later, such as after work in the background.
-        const unanswered = this.started(event).filter(({ status }) => status === 'running')
-        return this.end(unanswered, { status: 'submitted' })
-      }
-      case 'interrupted':
-        // Messages that waited are dropped together with the turn.
-        return this.end(this.sent(event), { status: 'cancelled' })
     }
   }
 
   private linkMessage({ sessionId, message, status, optimisticMessageId }: SessionEventOf<'user_message'>): void {
     const mention = message.badges?.find(({ rawText }) => rawText?.startsWith('[agent:'))?.rawText
     if (!mention) return
-    const run = this.runs
+    const runs = this.runs
       .listOpen(sessionId)
       .filter(({ runnableAgentSlug }) => agentMention(runnableAgentSlug) === mention)
-      // Without its id, it is somebody who asks once more for what got no answer.
-      .find(({ id, status }) => id === optimisticMessageId || (!optimisticMessageId && status === 'submitted'))
+    // Without the run's id, it is somebody who asks once more for what got no answer.
+    const run = runs.find(({ id }) => id === optimisticMessageId) ?? runs.find(({ status }) => status === 'submitted')
     if (!run) return
-    this.runs.update(run.id, {
-      submittedMessageId: message.id,
-      status: status === 'queued' ? 'queued' : 'running',
-    })
+    this.runs.update(run.id, { submittedMessageId: message.id, status: status === 'queued' ? 'queued' : 'running' })
   }
 
-  /** The open runs whose message is in the conversation. What is said before belongs to somebody else's question. */
-  private sent({ sessionId }: SessionEvent): AgentRun[] {
-    return this.runs.listOpen(sessionId).filter(({ submittedMessageId }) => submittedMessageId)
+  private advance(event: SessionEvent): void {
+    const outcome = outcomeOf(event)
+    if (!outcome) return
+    // What is said before a run's message is in the conversation belongs to another question.
+    const sent = this.runs.listOpen(event.sessionId).filter(({ submittedMessageId }) => submittedMessageId)
+    const started = sent.filter(({ status }) => status !== 'queued')
+    const concerned = {
+      newest: started.slice(0, 1),
+      unanswered: started.filter(({ status }) => status === 'running'),
+      all: sent,
+    }
+    for (const { id } of concerned[outcome.runs]) this.runs.update(id, outcome.change)
   }
+}
 
-  private started(event: SessionEvent): AgentRun[] {
-    return this.sent(event).filter(({ status }) => status !== 'queued')
-  }
+interface Outcome {
+  runs: 'newest' | 'unanswered' | 'all'
+  change: Partial<AgentRun>
+}
 
-  private end(runs: readonly AgentRun[], outcome: Pick<AgentRun, 'status'> & Partial<AgentRun>): void {
-    for (const { id } of runs) this.runs.update(id, outcome)
+function outcomeOf(event: SessionEvent): Outcome | undefined {
+  switch (event.type) {
+    case 'text_complete': {
+      const { text: output, messageId, turnId, isIntermediate } = event
+      const isAnswer = !isIntermediate && output.trim() !== ''
+      return isAnswer ? { runs: 'newest', change: { status: 'completed', output, messageId, turnId } } : undefined
+    }
+    case 'error':
+      return { runs: 'newest', change: { status: 'failed', error: event.error } }
+    case 'typed_error': {
+      const error = event.error.message || event.error.title || 'Runnable agent failed'
+      return { runs: 'newest', change: { status: 'failed', error } }
+    }
+    case 'complete':
+      // The answer may still come, such as after work in the background.
+      return { runs: 'unanswered', change: { status: 'submitted' } }
+    case 'interrupted':
+      // Messages that waited are dropped together with the turn.
+      return { runs: 'all', change: { status: 'cancelled' } }
+    default:
+      return undefined
   }
 }

@@ -27,6 +27,16 @@ export class RunnableAgentStorage {
         )
         .all(),
     )
+    return this.readable(rows)
+  }
+
+  /** In the order of the slugs; one without an agent drops out. */
+  listBySlugs(slugs: readonly string[]): RunnableAgent[] {
+    const rows = this.database.read(connection => slugs.flatMap(slug => findAgentRow(connection, slug) ?? []))
+    return this.readable(rows.filter(({ status }) => status === 'available'))
+  }
+
+  private readable(rows: readonly AgentRow[]): RunnableAgent[] {
     return rows.flatMap(row => {
       try {
         return this.read(row)
@@ -82,7 +92,13 @@ export class RunnableAgentStorage {
     const manifest = completeManifest(given, previous, new Date(now).toISOString())
     // What lies there belongs to this agent, to a deleted one or to a save that failed.
     const write = (name: string, mimeType: string, data: string) =>
-      this.files.write({ storageArea: 'content', relativePath: `agents/${slug}/${name}`, mimeType, data, replace: true })
+      this.files.write({
+        storageArea: 'content',
+        relativePath: `agents/${slug}/${name}`,
+        mimeType,
+        data,
+        replace: true,
+      })
     const manifestFile = write('agent.manifest.json', 'application/json', JSON.stringify(manifest, null, 2))
     const skillFile = write('SKILL.md', 'text/markdown', skill)
     this.database.transaction(connection => {

@@ -25,9 +25,7 @@ export interface SessionSurroundings {
 
 export function createAiSessionService(surroundings: SessionSurroundings): AiSessionService {
   const { sessions, files, cloud, appRuns, resourcesRoot } = surroundings
-  const partnerWorkspaces = installOnce<ProductTaskWorkspaceGateway>(
-    'Product task workspace gateway is not configured',
-  )
+  const partnerWorkspaces = installOnce<ProductTaskWorkspaceGateway>('Product task workspace gateway is not configured')
   const sourceScope = installOnce<SourceScopeGateway>('连接器运行时设置尚未准备好')
   const officialConnector = new OfficialConnector(sessions)
   const workspaces = new AgentWorkspaces(sessions, officialConnector)

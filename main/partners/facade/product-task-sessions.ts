@@ -1,5 +1,6 @@
 import type { LocalProductTaskInput, ProductTaskFollowUpInput } from '../../../common/partners/product-task'
 import type { Session, StoredSession } from '../../../common/sessions/session-types'
+import { getSessionStateStore } from '../../config/sessions/session-state-store'
 import { loadSession } from '../../config/sessions/session-storage'
 import type { SessionManager } from '../../sessions/session-manager'
 import type { InstalledPort } from '../../store/install-once'
@@ -43,8 +44,8 @@ export class ProductTaskSessions implements AiSessionModule<'tasks'> {
   }
 
   async getStoredSession(sessionId: string): Promise<(StoredSession & { workspaceId: string }) | null> {
-    const workspaceId = (await this.sessions.getSession(sessionId))?.workspaceId
-    const workspace = this.sessions.getWorkspaces().find(({ id }) => id === workspaceId)
+    const rootPath = getSessionStateStore().loadSessionConfigById(sessionId)?.workspaceRootPath
+    const workspace = this.sessions.getWorkspaces().find(known => known.rootPath === rootPath)
     const stored = workspace && loadSession(workspace.rootPath, sessionId)
     return stored ? { ...stored, workspaceId: workspace.id } : null
   }

@@ -98,7 +98,10 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
 
   updateWorkspaceSetting(workspace: string, key: keyof WorkspaceSettings, value: unknown): void {
     const { id, rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
-    if (key === 'enabledSourceSlugs') return this.setSourceScope(rootPath, value)
+    if (key === 'enabledSourceSlugs') {
+      this.setSourceScope(rootPath, value)
+      return
+    }
     if (!Object.hasOwn(CHANGES, key)) throw new Error(`Invalid workspace setting key: ${key}`)
     const config = loadWorkspaceConfig(rootPath)
     if (!config) throw new Error(`Failed to load workspace config: ${workspace}`)

@@ -37,7 +37,7 @@ describe('what the agent may write', () => {
 })
 
 describe('the text for the model', () => {
-  const deliver = async () => ({})
+  const deliver = () => Promise.reject(new Error('Nobody calls it'))
   beforeEach(() => registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver }))
 
   it('names the tool that delivers files only where there is one', () => {

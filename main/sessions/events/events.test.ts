@@ -114,7 +114,7 @@ describe('text', () => {
   })
 
   it('is withheld while written files are not delivered, where they can be', async () => {
-    const deliver = async () => ({})
+    const deliver = () => Promise.reject(new Error('Nobody calls it'))
     registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver })
     const run = { workspaceId: session.workspace.id, sessionId: session.id }
     const { outputsFolderPath } = resolveAgentSessionFolders(run)

@@ -22,7 +22,9 @@ export class SessionStartUp implements Service<'startUp'> {
       migrateLegacyLlmConnectionsConfig()
       migrateOrphanedDefaultConnections()
       await migrateLegacyCredentials()
-      await reinitializeAuth()
+      // The keys of earlier connections are gone when this returns. The check behind it may ask the provider, which no
+      // window has to wait for, and logs its own failures.
+      reinitializeAuth().catch(() => {})
       this.services.registry.reloadSessions()
       this.gate.markReady()
     } catch (error) {

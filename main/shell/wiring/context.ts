@@ -5,18 +5,13 @@ import type { FileAssetService } from '../../store/file-assets/file-asset-servic
 import type { OutboxDispatcher } from '../../store/outbox-dispatcher'
 import type { Infrastructure } from './infrastructure'
 
-/** What start-up builds one after the other, once the program can already be asked to quit. */
-interface LateServices {
-  sessionManager: SessionManager
-  digitalHumanRuntimeService: DigitalHumanRuntimeService
-}
-
 /** Everything that lives as long as the process. Start-up builds it once and hands it to whoever needs a service. */
-export interface AppBootstrapContext extends Infrastructure, Partial<LateServices> {
+export interface AppBootstrapContext extends Infrastructure {
   databaseRuntime: DatabaseRuntime
   fileAssetService: FileAssetService
   outboxDispatcher: OutboxDispatcher
-}
 
-/** The same with every service, as the request handlers get it. */
-export type AppServices = AppBootstrapContext & LateServices
+  // These come one after the other, while the program can already be asked to quit.
+  sessionManager?: SessionManager
+  digitalHumanRuntimeService?: DigitalHumanRuntimeService
+}

@@ -1,16 +1,17 @@
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { ContentRuns } from '../../content/session/content-runs'
+import type { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
 import type { SessionIdentity, SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
+import type { DatabaseRuntime } from '../../store/database-runtime'
 import { AppStorageInitializer, getAppStorageLayout } from '../../store/storage-layout'
-import type { AppServices } from './context'
 
 /** How sessions reach the services around them. What isn't here keeps the harmless default of the sessions. */
-export function createSessionRuntimeHooks({
-  databaseRuntime,
-  digitalHumanRuntimeService: runtime,
-}: Pick<AppServices, 'databaseRuntime' | 'digitalHumanRuntimeService'>): Partial<SessionRuntimeHooks> {
+export function createSessionRuntimeHooks(
+  database: DatabaseRuntime,
+  runtime: DigitalHumanRuntimeService,
+): Partial<SessionRuntimeHooks> {
   const { runtimeService } = runtime
-  const contentRuns = new ContentRuns(databaseRuntime)
+  const contentRuns = new ContentRuns(database)
   const storage = new AppStorageInitializer(getAppStorageLayout())
   return {
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),

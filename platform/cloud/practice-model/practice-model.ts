@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
+import { z } from 'zod'
 import { composeAnswer, errorBody, type ScriptedAnswer } from '../../agent-program/testing/scripted-reply'
 import { type MessagesRequestBody, ScriptedRequest } from '../../agent-program/testing/scripted-request'
 import type { ApiStreamEvent } from '../../agent-sdk/messages-api'
@@ -31,7 +32,9 @@ export class PracticeModel {
   }
 
   async answer(body: Buffer, headers: IncomingHttpHeaders, response: ServerResponse): Promise<void> {
-    const request = new ScriptedRequest(JSON.parse(body.toString('utf8')) as MessagesRequestBody, headers, '')
+    const content = readRequest(body)
+    if (!content) return sendJson(response, 400, errorBody({ status: 400, error: '模型请求的格式不正确。' }))
+    const request = new ScriptedRequest(content, headers, '')
     const reply = this.nextOfScript(request) ?? chooseReply(request, this.settingsFile)
     if ('events' in reply) return this.stream(reply.events, response, 0)
     if ('status' in reply) return sendJson(response, reply.status, errorBody(reply))
@@ -66,6 +69,21 @@ export class PracticeModel {
       response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
     }
     response.end()
+  }
+}
+
+const Message = z.looseObject({
+  role: z.enum(['user', 'assistant']),
+  content: z.union([z.string(), z.array(z.unknown())]),
+})
+const Request = z.looseObject({ model: z.string(), messages: z.array(Message) })
+
+function readRequest(body: Buffer): MessagesRequestBody | undefined {
+  try {
+    // The blocks of a message are read with care for unknown ones; only their frame has to be right.
+    return Request.parse(JSON.parse(body.toString('utf8'))) as MessagesRequestBody
+  } catch {
+    return undefined
   }
 }
 

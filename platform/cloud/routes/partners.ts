@@ -32,8 +32,8 @@ export const CapabilitySummary = z.object({
 
 const Instance = z.object({
   wkpCode: code,
-  templateId: z.string().nullable(),
-  templateVersion: z.string().nullable(),
+  templateId: z.string().nullish(),
+  templateVersion: z.string().nullish(),
   source: z.number(),
   displayName: name,
   description: z.string().nullable(),

@@ -24,6 +24,7 @@ const page = (title: string, content: string): string => `<!doctype html>
 <title>${title}</title>
 <style>
 * { box-sizing: border-box }
+[hidden] { display: none !important }
 body { max-width: 880px; margin: 0 auto; padding: 48px 24px; background: #fbfaf8; color: #26231f;
   font: 15px/1.7 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif }
 h1 { margin: 0; font-size: 28px } h2 { margin: 0; font-size: 16px }

@@ -1,0 +1,78 @@
+import { auth, rememberedPassword } from '../../../common/ipc/channels/auth'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import { desktopShell } from '../../../platform/desktop-shell/main'
+import type { AuthService } from '../../apps/account/auth-service'
+import type { RememberedPassword } from '../../apps/account/remembered-password'
+import type { AiSessionService } from '../../partners/facade/ai-session-service'
+import { setAuthExpiredHandler } from '../../shell/cloud-request'
+import { log } from '../../shell/logging/product-log'
+import type { MainWindow } from '../../shell/windows/main-window'
+import { forward, handleFamily } from '../handle-family'
+import { SignedInGate, type UnattendedWork } from './signed-in-gate'
+
+export interface AccountServices {
+  authService: AuthService
+  rememberedPassword: RememberedPassword
+  mainWindow: Pick<MainWindow, 'getWindow'>
+  unattendedWork: UnattendedWork
+  /** The language model that comes with the account. */
+  accountModel?: Pick<AiSessionService, 'ensureServerManagedLlmConnection' | 'clearServerManagedLlmAccess'>
+}
+
+export function registerAuthIpc(services: AccountServices): void {
+  const { authService, mainWindow, accountModel } = services
+  const gate = new SignedInGate(services.unattendedWork)
+  const storedToken = () => authService.getProfile()?.token
+
+  const signOut = async () => {
+    await gate.close()
+    await accountModel?.clearServerManagedLlmAccess()
+    authService.clearProfile()
+  }
+
+  const renewAccountModel = async () => {
+    try {
+      await accountModel?.clearServerManagedLlmAccess()
+      await accountModel?.ensureServerManagedLlmConnection('auth:set-profile')
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error)
+      log.error('[cloud-llm-main] auth:set-profile managed LLM bootstrap failed', reason)
+    }
+  }
+
+  setAuthExpiredHandler(token => {
+    // The request that noticed it goes on, so nothing may fail here.
+    try {
+      // A late reply to a request of an earlier login says nothing of this one.
+      if (token !== storedToken() || !gate.slam()) return
+      mainWindow.getWindow()?.page.send(pushes.authExpired.channel)
+    } catch (error) {
+      log.error('[auth] expired login could not be handled', error)
+    }
+  })
+
+  handleFamily(auth, {
+    getProfile: () => authService.getProfile(),
+    async setProfile(_context, profile) {
+      const previousToken = storedToken()
+      authService.setProfile(profile)
+      const token = storedToken()
+      if (token && token !== previousToken) await renewAccountModel()
+      return {}
+    },
+    async verified() {
+      if (storedToken()) await gate.open()
+    },
+    invalidate: signOut,
+    suspend: () => gate.close(),
+    async clearProfile() {
+      await signOut()
+      const { app } = desktopShell()
+      if (app.isPackaged) app.relaunch()
+      // The ordered quit still writes what sessions hold in memory.
+      app.quit()
+      return {}
+    },
+  })
+  handleFamily(rememberedPassword, forward(rememberedPassword, services.rememberedPassword))
+}

@@ -1,0 +1,99 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { ai, aiDialogs } from '../../common/ipc/channels/ai'
+import { pushes } from '../../common/ipc/channels/pushes'
+import type { SessionEvent } from '../../common/sessions/session-events'
+import { createInMemoryShell, type InMemoryShell } from '../../platform/desktop-shell/in-memory'
+import { installDesktopShell } from '../../platform/desktop-shell/main'
+import { createAiSessionService } from '../partners/facade/create-ai-session-service'
+import { SessionEventPublisher } from '../sessions/events/session-event-publisher'
+import { SessionManager } from '../sessions/session-manager'
+import { openTurns, type TurnsOfTest } from '../sessions/testing/open-turns'
+import { answer, hold, ScriptedBackend } from '../sessions/testing/scripted-backend'
+import { createSessionEventBridge } from '../shell/session-event-bridge'
+import { FileAssetService } from '../store/file-assets/file-asset-service'
+import { AppStorageLayout } from '../store/storage-layout'
+import { registerAiDialogIpc, registerAiSessionIpc } from './ai-session-ipc'
+import { pageApi } from './testing'
+
+let shell: InMemoryShell
+let turns: TurnsOfTest
+
+const working = hold()
+
+beforeEach(() => {
+  const backend = new ScriptedBackend([
+    [...answer('First'), working.step],
+    [
+      () => {
+        throw new Error('The model is gone')
+      },
+    ],
+  ])
+  turns = openTurns(backend)
+  const { folder, database, services } = turns
+  shell = createInMemoryShell({ userData: folder })
+  installDesktopShell(shell)
+  const publisher = new SessionEventPublisher()
+  publisher.setEventSink(createSessionEventBridge())
+  Object.assign(services, { publisher })
+  const layout = new AppStorageLayout({ userData: folder, home: folder, logs: folder })
+  registerAiSessionIpc(
+    createAiSessionService({
+      sessions: new SessionManager(services),
+      files: new FileAssetService(database, layout),
+      cloud: { ask: () => Promise.reject(new Error('offline')) },
+    }),
+  )
+  registerAiDialogIpc()
+})
+afterEach(() => turns.close())
+
+const heard = () => shell.page.receivedOn(pushes.sessionEvent.channel).map(([, event]) => (event as SessionEvent).type)
+
+it('lets a page follow a turn by its events and answers when the turn has ended', async () => {
+  const { sendMessage, getSession } = pageApi(shell.page, ai)
+  const { id } = turns.session
+  let isAnswered = false
+  const first = sendMessage(id, 'Write').then(() => {
+    isAnswered = true
+  })
+  await working.reached
+  expect(heard()).toContain('text_complete')
+  expect(isAnswered).toBe(false)
+  expect(await getSession(id)).toMatchObject({ id, isProcessing: true })
+  working.release()
+  await first
+  expect(heard()).toContain('complete')
+
+  await sendMessage(id, 'Again')
+  expect(heard()).toContain('error')
+  await expect(sendMessage('260305-lost-river', 'Hello')).rejects.toThrow('Session 260305-lost-river not found')
+})
+
+it('takes a setting back when a page gives it no value, and refuses what is none', async () => {
+  const { updateWorkspaceSetting, getWorkspaceSettings } = pageApi(shell.page, ai)
+  const { id } = turns.workspace
+  await updateWorkspaceSetting(id, 'workingDirectory', turns.folder)
+  expect(await getWorkspaceSettings(id)).toMatchObject({ workingDirectory: turns.folder })
+  await updateWorkspaceSetting(id, 'workingDirectory')
+  expect((await getWorkspaceSettings(id))?.workingDirectory).toBeUndefined()
+  const update = shell.page.invoke(ai.updateWorkspaceSetting.channel, id, 'foo', 1)
+  await expect(update).rejects.toThrow('Invalid workspace setting key: foo')
+})
+
+it('asks over the window of the page, and gives null when the user cancels', async () => {
+  const { selectDirectory, selectFile, saveFile } = pageApi(shell.page, aiDialogs)
+  for (const choice of ['/a', '/b.txt', '/c.txt']) shell.dialogs.answerNext(choice)
+  const filters = [{ name: 'Text', extensions: ['txt'] }]
+  expect([await selectDirectory(), await selectFile(), await saveFile({ title: 'Keep', filters })]).toEqual([
+    '/a',
+    '/b.txt',
+    '/c.txt',
+  ])
+  expect(shell.dialogs.asked).toMatchObject([
+    { title: 'Select Working Directory', pick: 'folder', createFolder: true },
+    { title: '选择文件' },
+    { title: 'Keep', filters },
+  ])
+  expect([await selectDirectory(), await selectFile({}), await saveFile()]).toEqual([null, null, null])
+})

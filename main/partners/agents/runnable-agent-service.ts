@@ -1,0 +1,235 @@
+import { buildRunnableAgentMentionPrompt } from '../../../common/partners/agent-run-prompt'
+import type {
+  AgentRun,
+  RunnableAgent,
+  RunnableAgentInput,
+  RunnableAgentVersion,
+} from '../../../common/partners/runnable-agent'
+import type { SessionEvent } from '../../../common/sessions/session-events'
+import type { RuntimeService } from '../../digital-humans/runtime/runtime-service'
+import { createLogger } from '../../shell/logging/debug-logger'
+import { shortLogHash } from '../../shell/logging/log-hash'
+import { log } from '../../shell/logging/product-log'
+import type { AiSessionService } from '../facade/ai-session-service'
+import { AgentRunObserver, agentMention } from './agent-run-observer'
+import type { SqliteAgentRunStore } from './agent-run-store'
+import {
+  validateRunnableAgentManifest,
+  validateRunnableAgentPackage,
+  validateRunnableAgentSkill,
+} from './agent-validation'
+import type { AgentVersionStorage } from './agent-version-storage'
+import { RunnableAgentDomainError } from './runnable-agent-error'
+import type { RunnableAgentStorage } from './runnable-agent-storage'
+
+/** Which agents the partner of a root folder has. A folder without a partner has none. */
+export interface AgentBindings {
+  workspaceAgentBindingResolver(workspaceRootPath: string): string[]
+  bindAgentToWorkspace(workspaceRootPath: string, slug: string): void
+  unbindAgentFromWorkspace(workspaceRootPath: string, slug: string): void
+}
+
+/** Decides whether the partner's role may run an agent. */
+export type RuntimeRunner = Pick<RuntimeService, 'runRuntimeAgent'>
+
+export type AgentSessions = Pick<
+  AiSessionService,
+  'getStoredSession' | 'getSessionSources' | 'setSessionSources' | 'sendMessage'
+>
+
+interface SavedAgent {
+  agent: RunnableAgent
+  version: RunnableAgentVersion
+}
+
+const trace = createLogger('runnable-agent-service')
+
+/** The small, reusable agents of partners. All partners share one store; each sees and runs those that it has. */
+export class RunnableAgentService {
+  private readonly observer: AgentRunObserver
+  private runtimeRunner: RuntimeRunner | undefined
+
+  constructor(
+    private readonly agents: RunnableAgentStorage,
+    private readonly runs: SqliteAgentRunStore,
+    private readonly sessions: AgentSessions,
+    private readonly versions: AgentVersionStorage,
+    private readonly bindings: AgentBindings,
+  ) {
+    this.observer = new AgentRunObserver(runs)
+  }
+
+  /** Start-up installs it once the runtime of digital humans exists. */
+  setRuntimeRunner(runtimeRunner: RuntimeRunner): void {
+    this.runtimeRunner = runtimeRunner
+  }
+
+  validate = validateRunnableAgentPackage
+  validateManifest = validateRunnableAgentManifest
+  validateSkill = validateRunnableAgentSkill
+
+  listAgents = (): RunnableAgent[] => this.agents.list()
+  getAgent = (slug: string): RunnableAgent | null => this.agents.get(slug)
+  deleteAgent = (slug: string): boolean => this.agents.delete(slug)
+  listRunsBySession = (sessionId: string): AgentRun[] => this.runs.listBySession(sessionId)
+  getRun = (runId: string): AgentRun | null => this.runs.get(runId)
+  handleSessionEvent = (event: SessionEvent): void => this.observer.handleSessionEvent(event)
+
+  listAgentsForWorkspace(workspaceRootPath: string): RunnableAgent[] {
+    return this.agents.listBySlugs(this.bindings.workspaceAgentBindingResolver(workspaceRootPath))
+  }
+
+  getAgentForWorkspace(workspaceRootPath: string, slug: string): RunnableAgent | null {
+    return this.isBound(workspaceRootPath, slug) ? this.agents.get(slug) : null
+  }
+
+  readAgentStrict(
+    workspaceRootPath: string,
+    slug: string,
+  ): Pick<RunnableAgent, 'slug' | 'manifest' | 'skill' | 'currentVersion' | 'updatedAt'> | null {
+    const agent = this.getAgentForWorkspace(workspaceRootPath, slug)
+    if (!agent) return null
+    const { manifest, skill, currentVersion, updatedAt } = agent
+    return { slug, manifest, skill, currentVersion, updatedAt }
+  }
+
+  /** The agent itself stays: other partners may have it. */
+  deleteAgentForWorkspace(workspaceRootPath: string, slug: string): boolean {
+    const isBound = this.isBound(workspaceRootPath, slug)
+    if (isBound) this.bindings.unbindAgentFromWorkspace(workspaceRootPath, slug)
+    return isBound
+  }
+
+  createAgent(workspaceRootPath: string, input: RunnableAgentInput): SavedAgent {
+    const { slug } = input.manifest
+    return traced('create agent', workspaceRootPath, slug, () => {
+      if (this.agents.get(slug)) {
+        const details = { slug, hint: 'use runnable_agent_update' }
+        throw new RunnableAgentDomainError('AGENT_ALREADY_EXISTS', `Runnable agent already exists: ${slug}`, details)
+      }
+      const saved = this.save({ ...input, releaseNote: input.releaseNote?.trim() || 'Initial version' })
+      this.bindings.bindAgentToWorkspace(workspaceRootPath, slug)
+      return saved
+    })
+  }
+
+  updateAgent(workspaceRootPath: string, { slug, ...input }: RunnableAgentInput & { slug: string }): SavedAgent {
+    return traced('update agent', workspaceRootPath, slug, () => {
+      const manifestSlug = input.manifest.slug
+      if (manifestSlug !== slug) {
+        const details = { slug, manifestSlug }
+        throw new RunnableAgentDomainError('SLUG_MISMATCH', 'manifest.slug must match input slug', details)
+      }
+      if (!input.releaseNote?.trim()) {
+        throw new RunnableAgentDomainError('RELEASE_NOTE_REQUIRED', 'releaseNote is required')
+      }
+      if (!this.agents.get(slug)) {
+        const details = { slug, hint: 'use runnable_agent_create' }
+        throw new RunnableAgentDomainError('AGENT_NOT_FOUND', `Runnable agent not found: ${slug}`, details)
+      }
+      if (!this.isBound(workspaceRootPath, slug)) {
+        const problem = `Runnable agent not bound to current workspace: ${slug}`
+        throw new RunnableAgentDomainError('AGENT_NOT_FOUND', problem, { slug })
+      }
+      return this.save(input)
+    })
+  }
+
+  private save(input: RunnableAgentInput): SavedAgent {
+    const version = this.versions.saveVersion(input)
+    return { version, agent: this.agents.save(input, { currentVersion: version.version, overwrite: true }) }
+  }
+
+  private isBound(workspaceRootPath: string, slug: string): boolean {
+    return this.bindings.workspaceAgentBindingResolver(workspaceRootPath).includes(slug)
+  }
+
+  /**
+   * Has the conversation's partner run the agent, and gives back the run as it starts. The observer ends it with the
+   * partner's answer. A run that the partner's role doesn't allow comes back failed.
+   */
+  async runAgentInSession(sessionId: string, slug: string, input: Record<string, unknown>): Promise<AgentRun> {
+    const session = await this.sessions.getStoredSession(sessionId)
+    if (!session) throw new Error(`Session not found: ${sessionId}`)
+    const { workspaceRootPath, workspaceId } = session
+    const agent = this.getAgentForWorkspace(workspaceRootPath, slug)
+    if (!agent) {
+      trace.warn('run agent missing', { sessionId, slug, workspaceRootHash: shortLogHash(workspaceRootPath) })
+      throw new Error(`Runnable agent not found: ${slug}`)
+    }
+    const now = new Date().toISOString()
+    const run = this.runs.save({
+      id: `agent-run-${randomSuffix('-')}`,
+      ...{ sessionId, runnableAgentSlug: slug, status: 'running', input, createdAt: now, updatedAt: now },
+    })
+    const { id } = run
+    trace.info('run record created', { runId: id, sessionId, slug, inputKeys: Object.keys(input) })
+    const refusal = await this.findRefusal({ sessionId, workspaceId, agentRef: slug, input })
+    if (refusal) return this.runs.update(id, { status: 'failed', error: refusal })
+    try {
+      await this.enableRequiredSources(sessionId, agent)
+    } catch (error) {
+      this.fail(id, error)
+      throw error
+    }
+    const badge = { type: 'skill', label: agent.manifest.name, rawText: agentMention(slug), start: 0, end: 0 }
+    this.sessions
+      .sendMessage(sessionId, buildRunnableAgentMentionPrompt(agent, input), undefined, {
+        badges: [badge],
+        // By this the observer knows the message again.
+        optimisticMessageId: id,
+      })
+      .catch(error => this.fail(id, error))
+      .catch(error => log.error(`[runnable-agent] The end of run ${id} could not be recorded:`, error))
+    return run
+  }
+
+  private async findRefusal(request: Parameters<RuntimeRunner['runRuntimeAgent']>[0]): Promise<string | undefined> {
+    if (!this.runtimeRunner) return 'Runnable agent runtime executor is not configured'
+    try {
+      const { run } = await this.runtimeRunner.runRuntimeAgent(request)
+      return run.status === 'failed' ? run.error || 'Runnable agent failed' : undefined
+    } catch (error) {
+      return messageOf(error)
+    }
+  }
+
+  private async enableRequiredSources(sessionId: string, { manifest }: RunnableAgent): Promise<void> {
+    const enabled = new Set(this.sessions.getSessionSources(sessionId))
+    const missing = manifest.requiredSources?.filter(slug => slug && !enabled.has(slug)) ?? []
+    if (missing.length > 0) await this.sessions.setSessionSources(sessionId, [...new Set([...enabled, ...missing])])
+  }
+
+  private fail(runId: string, error: unknown): void {
+    const run = this.runs.get(runId)
+    // The session may have told it already.
+    if (run?.status === 'queued' || run?.status === 'running') {
+      this.runs.update(runId, { status: 'failed', error: messageOf(error) })
+    }
+  }
+}
+
+function traced(
+  operation: 'create agent' | 'update agent',
+  workspaceRootPath: string,
+  slug: string,
+  work: () => SavedAgent,
+): SavedAgent {
+  const traceId = `service-${operation.split(' ')[0]}:${slug || 'unknown'}:${randomSuffix(':')}`
+  const details = { traceId, slug, workspaceRootHash: shortLogHash(workspaceRootPath) }
+  trace.info(`${operation} start`, details)
+  try {
+    const saved = work()
+    trace.info(`${operation} complete`, { ...details, version: saved.version.version })
+    return saved
+  } catch (error) {
+    trace.error(`${operation} failed`, { ...details, error: messageOf(error) })
+    throw error
+  }
+}
+
+/** The time and six more characters. */
+const randomSuffix = (separator: string): string =>
+  Date.now().toString(36) + separator + Math.random().toString(36).slice(2, 8).padEnd(6, '0')
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

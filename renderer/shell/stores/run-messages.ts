@@ -1,0 +1,96 @@
+import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
+import type { RunQueueItem } from '../../../common/apps/run-queue'
+import type { AppRunNotice } from '../../../common/ipc/channels/pushes'
+
+export const MAX_APP_LOG_COUNT = 300
+export const MAX_RESULT_COUNT = 100
+
+/** A piece of a run's log as it arrived. It can hold several lines. */
+export interface AppLogItem {
+  /** Milliseconds, like all times here. */
+  timestamp: number
+  content: string
+  /** The executor's log file. */
+  logFilePath?: string
+}
+
+/** What an app of a partner does, or did last. */
+export interface AppExecutionState {
+  status: AppStatus
+  /** Oldest first; empty after the end. */
+  logs: AppLogItem[]
+  results: unknown[]
+  startTime: number
+  endTime?: number
+  wkpCode: string
+  appCode: string
+}
+
+export interface AppExecutionStoreState {
+  /** By `stateKey`, in the order of arrival. */
+  executionStates: Map<string, AppExecutionState>
+  appNameMap: Map<string, string>
+  logPanelOpen: boolean
+  /** The `stateKey` of the run whose log is shown. */
+  logPanelAppCode?: string
+  logPanelTitle: string
+  logPanelWkpCode?: string
+  /** By partner: first the run in progress, then the waiting ones. */
+  queueMap: Map<string, RunQueueItem[]>
+}
+
+export const stateKey = (appCode: string, wkpCode?: string) => (wkpCode ? `${wkpCode}|${appCode}` : appCode)
+
+export const isActiveStatus = (status: AppStatus) =>
+  status === APP_STATUS.WAITING || status === APP_STATUS.RUNNING || status === APP_STATUS.STOPPING
+
+export const newExecution = (status: AppStatus, appCode: string, wkpCode: string, now: number): AppExecutionState => ({
+  status,
+  logs: [],
+  results: [],
+  startTime: now,
+  wkpCode,
+  appCode,
+})
+
+/** Changes the state as a message about a run says. A message of which no app can be told is dropped. */
+export function applyRunMessage(state: AppExecutionStoreState, { data }: AppRunNotice, now: number): void {
+  const { status, wkpCode, appName, extends: extra } = data
+  const appCode = data.appCode || findRunningApp(state, wkpCode)
+  if (!appCode) return
+  if (appName) state.appNameMap.set(appCode, appName)
+
+  const key = stateKey(appCode, wkpCode)
+  const run = state.executionStates.get(key) ?? newExecution(status, appCode, wkpCode, now)
+  Object.assign(run, { status, wkpCode, appCode })
+  if (extra?.type === 'log') run.logs = [...run.logs, readLogItem(extra.content, now)].slice(-MAX_APP_LOG_COUNT)
+  if (extra?.type === 'result') run.results = [...run.results, ...readRows(extra.content)].slice(-MAX_RESULT_COUNT)
+  if (!isActiveStatus(status)) {
+    run.endTime = now
+    run.logs = []
+    if ((wkpCode || undefined) === (state.logPanelWkpCode || undefined)) state.logPanelOpen = false
+  }
+  state.executionStates.set(key, run)
+}
+
+/** A partner runs one app at a time, so its run tells which app an unnamed message is about. */
+function findRunningApp({ executionStates, queueMap }: AppExecutionStoreState, wkpCode: string): string | undefined {
+  if (!wkpCode) return undefined
+  const active = [...executionStates.values()].find(run => run.wkpCode === wkpCode && isActiveStatus(run.status))
+  return active?.appCode || queueMap.get(wkpCode)?.find(item => item.status === 'running')?.appCode
+}
+
+function readLogItem(content: unknown, timestamp: number): AppLogItem {
+  const parts: { data?: unknown; log_file_path?: unknown } =
+    typeof content === 'object' && content !== null ? content : { data: content }
+  return {
+    timestamp,
+    content: textOf(parts.data ?? content),
+    ...(typeof parts.log_file_path === 'string' && { logFilePath: parts.log_file_path }),
+  }
+}
+
+const textOf = (value: unknown): string =>
+  typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value)
+
+const readRows = (content: unknown): unknown[] => (Array.isArray(content) ? content : content ? [content] : [])

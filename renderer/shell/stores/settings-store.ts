@@ -1,0 +1,76 @@
+import type { ApplicationSettings } from '../../../common/apps/account'
+import { settings } from '../../../common/ipc/channels/system'
+import { call } from '../bridge/call'
+import { PageStore } from './page-store'
+
+export interface SettingsState {
+  settingData: ApplicationSettings
+  /** The question whether closing the window ends the program. */
+  closeConfirmModalVisible: boolean
+  /** Whether the first load has begun. */
+  initialized: boolean
+}
+
+/** The pages' copy of the application's settings. */
+export class SettingsStore extends PageStore<SettingsState> {
+  /** What the user changed here. It is newer than an answer that was on its way meanwhile. */
+  private readonly changed: Partial<ApplicationSettings> = {}
+
+  constructor() {
+    super({
+      settingData: { exit_show_toast: true, minimize_to_tray: true, workspace_root_path: '', data_dir: '' },
+      closeConfirmModalVisible: false,
+      initialized: false,
+    })
+  }
+
+  start() {
+    void this.initialize()
+  }
+
+  async initialize() {
+    if (this.state.initialized) return
+    this.set(next => {
+      next.initialized = true
+    })
+    try {
+      const loaded = await call(settings.get, { type: 'get' })
+      this.set(({ settingData }) => {
+        settingData.exit_show_toast = loaded.exit_show_toast ?? true
+        settingData.minimize_to_tray = loaded.minimize_to_tray ?? true
+        settingData.workspace_root_path = loaded.workspace_root_path ?? ''
+        settingData.data_dir = loaded.data_dir ?? ''
+        Object.assign(settingData, this.changed)
+      })
+    } catch (error) {
+      console.error('Load settings error:', error)
+    }
+  }
+
+  setExitShowToast(exit_show_toast: boolean) {
+    return this.saveSettings({ exit_show_toast })
+  }
+
+  setMinimizeToTray(minimize_to_tray: boolean) {
+    return this.saveSettings({ minimize_to_tray })
+  }
+
+  setCloseConfirmModalVisible(visible: boolean) {
+    this.set(next => {
+      next.closeConfirmModalVisible = visible
+    })
+  }
+
+  /** Stores only what changed: the folders belong to operations that move them. Done when the program has it. */
+  private async saveSettings(change: Partial<Pick<ApplicationSettings, 'exit_show_toast' | 'minimize_to_tray'>>) {
+    Object.assign(this.changed, change)
+    this.set(next => void Object.assign(next.settingData, change))
+    try {
+      await call(settings.set, { type: 'set', data: change })
+    } catch (error) {
+      console.error('Save settings error:', error)
+    }
+  }
+}
+
+export const settingsStore = new SettingsStore()
