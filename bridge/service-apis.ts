@@ -1,7 +1,14 @@
 import { ai, aiDialogs, connectors } from '../common/ipc/channels/ai'
 import { digitalHumanRuntime, digitalHumanTemplate } from '../common/ipc/channels/digital-human'
 import { fileActions, files } from '../common/ipc/channels/files'
-import { runnableAgent, taskTracking, workspaceSession } from '../common/ipc/channels/partners'
+import {
+  partnerChannels,
+  partnerKnowledge,
+  partnerMaterials,
+  runnableAgent,
+  taskTracking,
+  workspaceSession,
+} from '../common/ipc/channels/partners'
 import { pushes } from '../common/ipc/channels/pushes'
 import type { Push } from '../common/ipc/contract'
 import type {
@@ -22,7 +29,7 @@ const subscribe =
     on(channel, payload => listener(payload as T))
 
 const attachments = bindFamily(files)
-const partner = bindFamily(workspaceSession)
+const materials = bindFamily(partnerMaterials)
 
 export const aiApi: AiApi = {
   ...bindFamily(ai),
@@ -41,9 +48,12 @@ export const runnableAgentApi: RunnableAgentApi = {
 }
 
 export const workspaceSessionApi: WorkspaceSessionApi = {
-  ...partner,
+  ...bindFamily(workspaceSession),
+  ...bindFamily(partnerChannels),
+  ...bindFamily(partnerKnowledge),
+  ...materials,
   addMaterialFromArtifact: (wkpCode, artifactId, input = {}) =>
-    partner.addMaterialFromArtifact(wkpCode, artifactId, input),
+    materials.addMaterialFromArtifact(wkpCode, artifactId, input),
 }
 
 export const workspaceTaskTrackingApi: WorkspaceTaskTrackingApi = {

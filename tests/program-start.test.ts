@@ -42,6 +42,8 @@ function start(): Program {
       KORVANE_USER_DATA: userData,
       KORVANE_HEADLESS: '1',
       KORVANE_DEBUG_PORT: '0',
+      // Without a real Python, no environment is made for it.
+      DRELLIS_PYTHON_BASE: process.execPath,
     },
   })
   const chunks: Buffer[] = []

@@ -6,7 +6,14 @@ import type { ai, aiDialogs, connectors } from './channels/ai'
 import type { UploadInput } from './channels/apps'
 import type { digitalHumanRuntime, digitalHumanTemplate } from './channels/digital-human'
 import type { fileActions, files } from './channels/files'
-import type { runnableAgent, taskTracking, workspaceSession } from './channels/partners'
+import type {
+  partnerChannels,
+  partnerKnowledge,
+  partnerMaterials,
+  runnableAgent,
+  taskTracking,
+  workspaceSession,
+} from './channels/partners'
 import type { RunnableAgentChange, RuntimeSessionChange } from './channels/pushes'
 import type { Api } from './contract'
 
@@ -53,7 +60,11 @@ export interface RunnableAgentApi extends Api<typeof runnableAgent> {
   onChanged: Subscribe<RunnableAgentChange>
 }
 
-export interface WorkspaceSessionApi extends Omit<Api<typeof workspaceSession>, 'addMaterialFromArtifact'> {
+export interface WorkspaceSessionApi
+  extends Api<typeof workspaceSession>,
+    Api<typeof partnerChannels>,
+    Api<typeof partnerKnowledge>,
+    Omit<Api<typeof partnerMaterials>, 'addMaterialFromArtifact'> {
   addMaterialFromArtifact(wkpCode: string, artifactId: string, input?: MaterialDetails): Promise<WorkspaceMaterialAsset>
 }
 

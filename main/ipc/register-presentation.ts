@@ -1,11 +1,11 @@
 import { resolveLocalPrincipalId } from '../../common/apps/account'
 import { pushes } from '../../common/ipc/channels/pushes'
-import type { SessionEvent } from '../../common/sessions/session-events'
-import type { AuthService } from '../apps/account/auth-service'
 import { getCurrentAuthProfile } from '../apps/account/current-profile'
 import { RememberedPassword } from '../apps/account/remembered-password'
-import type { SettingsService } from '../apps/account/settings-service'
+import type { DigitalHumanRuntimeService } from '../digital-humans/runtime/digital-human-runtime-service'
+import type { RunnableAgentService } from '../partners/agents/runnable-agent-service'
 import type { AiSessionService } from '../partners/facade/ai-session-service'
+import type { WorkspaceSessionService } from '../partners/profile/workspace-session-service'
 import type { SessionManager } from '../sessions/session-manager'
 import { log } from '../shell/logging/product-log'
 import { addSessionEventObserver } from '../shell/session-event-bridge'
@@ -13,27 +13,36 @@ import type { AppBootstrapContext } from '../shell/wiring/context'
 import { registerAuthIpc } from './account/auth-ipc'
 import type { UnattendedWork } from './account/signed-in-gate'
 import { registerAiDialogIpc, registerAiSessionIpc } from './ai-session-ipc'
+import { registerAssetIpc } from './apps/asset-ipc'
 import { registerDialogIpc } from './apps/dialog-ipc'
+import { registerQueueIpc, registerRunStartIpc } from './apps/queue-ipc'
+import { registerRunLogIpc } from './apps/run-log-ipc'
 import { type CliConnectors, registerCliConnectorIpc } from './cli-connector-ipc'
+import { registerDigitalHumanRuntimeIpc } from './digital-human-ipc'
 import type { ContentUploads } from './files/attachment-uploads'
 import { registerFileIpc } from './files/file-ipc'
 import { registerAiPlatformIpc } from './files/platform-ipc'
 import { registerLegacyMainWindowIpc, registerMainIpc } from './main-window-ipc'
+import { registerRunnableAgentIpc } from './partners/runnable-agent-ipc'
+import { registerWorkspaceSessionIpc } from './partners/workspace-session-ipc'
 import { registerSettingsIpc } from './system/settings-ipc'
+import { registerSocketIpc } from './system/socket-ipc'
 import { registerTabsBrowserIpc } from './system/tabs-browser-ipc'
 import { registerUpdaterIpc } from './system/updater-ipc'
+import { registerUtilityIpc } from './system/utility-ipc'
+import { registerWorkspaceIpc } from './system/workspace-ipc'
+import { registerWorkspaceBridgeIpc } from './workspace-bridge-ipc'
 
 /** The services behind the channels, by their names in the context. */
 export interface PresentationServices {
-  authService: AuthService
-  settingsService: SettingsService
   sessionManager: SessionManager
   aiSessionService: AiSessionService
   cliConnectorService: CliConnectors
-  runnableAgentService: { handleSessionEvent(event: SessionEvent): void }
+  runnableAgentService: RunnableAgentService
+  workspaceSessionService: WorkspaceSessionService
+  digitalHumanRuntimeService: DigitalHumanRuntimeService
   workspaceContentSessionService: ContentUploads
 
-  queueAdapter: NonNullable<UnattendedWork['runQueues']>
   actuatorServer: NonNullable<UnattendedWork['executor']>
   schedulerAdapter: NonNullable<UnattendedWork['scheduler']>
   scheduledTaskService: NonNullable<UnattendedWork['scheduledTasks']>
@@ -65,7 +74,7 @@ const STEPS: readonly Step[] = [
     windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
   }),
   step([], ({ mainWindow }) => registerMainIpc(mainWindow)),
-  step(['authService'], context =>
+  step([], context =>
     registerAuthIpc({
       authService: context.authService,
       rememberedPassword: new RememberedPassword(context.fileAssetService),
@@ -80,20 +89,21 @@ const STEPS: readonly Step[] = [
       },
     }),
   ),
-  step(['settingsService'], ({ settingsService }) => registerSettingsIpc(settingsService)),
+  step([], ({ settingsService }) => registerSettingsIpc(settingsService)),
   step([], ({ mainWindow }) => registerDialogIpc(mainWindow)),
-  later('workspaceService'),
-  later('runLogService'),
+  step([], ({ workspaceService }) => registerWorkspaceIpc(workspaceService)),
+  step([], ({ runLogService }) => registerRunLogIpc(runLogService)),
   later('schemaService'),
   later('appRunParamsService'),
-  later('assetUploadService'),
-  later('executionService'),
+  step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
+  step([], ({ executionService }) => registerQueueIpc(executionService)),
+  step(['actuatorServer'], ({ executionService }) => registerRunStartIpc(executionService)),
   later('scheduledTaskService'),
-  later('utilityService'),
+  step([], ({ utilityService }) => registerUtilityIpc(utilityService)),
   step([], ({ updater }) => registerUpdaterIpc(updater)),
   later('playwrightService'),
-  later('socketService'),
-  later('workspaceBridgeService'),
+  step([], ({ socketService }) => registerSocketIpc(socketService)),
+  step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
   step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
   step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
   step([], registerAiDialogIpc),
@@ -108,11 +118,15 @@ const STEPS: readonly Step[] = [
       getPrincipalId: () => resolveLocalPrincipalId(getCurrentAuthProfile()),
     }),
   ),
-  later('runnableAgentService'),
-  later('workspaceSessionService'),
+  step(['runnableAgentService'], ({ runnableAgentService }) => registerRunnableAgentIpc(runnableAgentService)),
+  step(['workspaceSessionService'], ({ workspaceSessionService }) =>
+    registerWorkspaceSessionIpc(workspaceSessionService),
+  ),
   later('workspaceTaskTrackingService'),
   later('digitalHumanTemplateService'),
-  later('digitalHumanRuntimeService'),
+  step(['digitalHumanRuntimeService'], ({ digitalHumanRuntimeService }) =>
+    registerDigitalHumanRuntimeIpc(digitalHumanRuntimeService),
+  ),
   step(['runnableAgentService'], ({ runnableAgentService }) => {
     addSessionEventObserver((channel, _target, ...events) => {
       if (channel !== pushes.sessionEvent.channel) return

@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { configureAuthProfileReader } from '../apps/account/current-profile'
 
@@ -26,6 +27,14 @@ const start = (): Promise<Server> =>
       const body = await text(incoming)
       received.push({ method, url, authorization: headers.authorization, contentType: headers['content-type'], body })
       if (url?.startsWith('/hang')) return
+      if (url === '/slow') {
+        for (const piece of '0123456789') {
+          reply.write(piece)
+          await pause(30)
+        }
+        reply.end()
+        return
+      }
       const [status, type, answer] = {
         '/empty': [200, 'application/json; charset=utf-8', ''],
         '/expired': [200, 'application/json', '{"code":"login_time_out"}'],
@@ -100,4 +109,11 @@ it('reads replies by their type and gives up on a silent server', async () => {
   expect((await client.request({ url: '/broken' })).data).toBe('{"a')
   expect((await client.request({ url: '/a', responseType: 'text' })).data).toBe('{"code":"success"}')
   await expect(client.request({ url: '/hang', timeout: 50 })).rejects.toThrow('Request timeout after 50ms')
+})
+
+it('waits for an answer that keeps coming when only silence counts', async () => {
+  const slow = { url: '/slow', responseType: 'text' } as const
+  expect((await client.request({ ...slow, idleTimeout: 200 })).data).toBe('0123456789')
+  await expect(client.request({ ...slow, timeout: 200 })).rejects.toThrow('Request timeout after 200ms')
+  await expect(client.request({ url: '/hang', idleTimeout: 50 })).rejects.toThrow('Request timeout after 50ms')
 })

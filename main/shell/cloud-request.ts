@@ -15,6 +15,8 @@ export interface CloudRequest {
   headers?: Readonly<Record<string, string>>
   /** In milliseconds, for the whole request. */
   timeout?: number
+  /** In place of `timeout`: the longest silence, in milliseconds. It begins anew with each piece of the reply. */
+  idleTimeout?: number
   responseType?: 'json' | 'text' | 'arrayBuffer'
   /** Whether the signed-in user's token goes along; it only ever reaches the cloud itself. */
   withAuth?: boolean
@@ -58,7 +60,7 @@ export async function request(options: CloudRequest): Promise<CloudReply> {
   const headers = new Headers(options.headers)
   if (token && !headers.has('Authorization')) headers.set('Authorization', token)
 
-  const { response, body } = await exchange(url, Math.max(0, options.timeout ?? DEFAULT_TIMEOUT), {
+  const { response, body } = await exchange(url, options, {
     method,
     headers,
     body: method === 'GET' || method === 'HEAD' ? undefined : requestBody(options.data, headers),
@@ -71,16 +73,25 @@ export async function request(options: CloudRequest): Promise<CloudReply> {
 
 async function exchange(
   url: string,
-  timeout: number,
+  { idleTimeout, timeout = DEFAULT_TIMEOUT }: Pick<CloudRequest, 'timeout' | 'idleTimeout'>,
   init: RequestInit,
 ): Promise<{ response: Response; body: Buffer }> {
-  const signal = AbortSignal.timeout(timeout)
+  const limit = Math.max(0, idleTimeout ?? timeout)
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(), limit)
   try {
-    const response = await fetch(url, { ...init, signal })
-    return { response, body: Buffer.from(await response.arrayBuffer()) }
+    const response = await fetch(url, { ...init, signal: controller.signal })
+    const pieces: Uint8Array[] = []
+    for await (const piece of response.body ?? []) {
+      pieces.push(piece)
+      if (idleTimeout !== undefined) timer.refresh()
+    }
+    return { response, body: Buffer.concat(pieces) }
   } catch (error) {
-    if (signal.aborted) throw new Error(`Request timeout after ${timeout}ms`)
+    if (controller.signal.aborted) throw new Error(`Request timeout after ${limit}ms`)
     throw error
+  } finally {
+    clearTimeout(timer)
   }
 }
 

@@ -15,6 +15,8 @@ beforeAll(() => {
   symlinkSync(join(root, 'outside'), join(root, 'base/link-out'))
   symlinkSync(join(root, 'base/inner'), join(root, 'base/link-in'))
   symlinkSync(join(root, 'outside/new.txt'), join(root, 'base/dangling'))
+  symlinkSync('inner/new.txt', join(root, 'base/dangling-in'))
+  symlinkSync('loop', join(root, 'base/loop'))
   symlinkSync(join(root, 'base'), join(root, 'base-link'))
 })
 
@@ -28,8 +30,10 @@ it.each([
   { path: 'base/../outside/secret.txt', read: false, create: false },
   { path: 'base-link/file.txt', read: false, create: false },
   { path: 'base/link-out/secret.txt', read: false, create: false },
-  { path: 'base/link-out/new/deep.txt', create: false },
-  { path: 'base/dangling', create: false },
+  { path: 'base/link-out/new/deep.txt', read: false, create: false },
+  { path: 'base/dangling', read: false, create: false },
+  { path: 'base/dangling-in', read: true, create: true },
+  { path: 'base/loop', create: false },
 ])('judges $path', ({ path, read, create }) => {
   const base = join(root, 'base')
   if (read !== undefined) expect(isRealPathWithinDirectory(`${root}/${path}`, base)).toBe(read)

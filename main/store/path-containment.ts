@@ -1,22 +1,21 @@
-import { lstatSync, realpathSync } from 'node:fs'
-import { dirname, isAbsolute, relative, resolve } from 'node:path'
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 
 /** Whether the path is the folder or lies in it, by name and after following links. */
 export function isRealPathWithinDirectory(targetPath: string, basePath: string): boolean {
   const target = resolve(targetPath)
   const base = resolve(basePath)
-  return isLexicallyWithin(base, target) && isLexicallyWithin(realPathIfExists(base), realPathIfExists(target))
+  return isLexicallyWithin(base, target) && isLexicallyWithin(realPathOrSame(base), realPathOrSame(target))
 }
 
-/** The same for a path that may not exist yet: its nearest existing ancestor decides. */
+/** The same before something is written: what can't be followed lies nowhere. */
 export function isPathWithinDirectoryForCreation(targetPath: string, basePath: string): boolean {
   const target = resolve(targetPath)
   const base = resolve(basePath)
   if (!isLexicallyWithin(base, target)) return false
   try {
-    return isLexicallyWithin(realPathIfExists(base), realpathSync.native(nearestExisting(target)))
+    return isLexicallyWithin(realPathOrSame(base), resolveRealPath(target))
   } catch {
-    // A link to nowhere is refused too: writing through it would create a file at an unknown place.
     return false
   }
 }
@@ -28,16 +27,43 @@ function isLexicallyWithin(base: string, target: string): boolean {
   return path === '' || !(path.startsWith('..') || isAbsolute(path))
 }
 
-function realPathIfExists(path: string): string {
+function realPathOrSame(path: string): string {
   try {
-    return realpathSync.native(path)
+    return resolveRealPath(path)
   } catch {
     return path
   }
 }
 
-function nearestExisting(path: string): string {
-  if (lstatSync(path, { throwIfNoEntry: false })) return path
-  const parent = dirname(path)
-  return parent === path ? path : nearestExisting(parent)
+const MAX_LINKS = 40
+
+/**
+ * The absolute path behind all links. What does not exist yet keeps its name, and a link to nowhere is followed too:
+ * writing through it creates the file that it names. Throws when the file system refuses. Several look-ups can share
+ * what they found, as long as nothing changes on the disk.
+ */
+export function resolveRealPath(path: string, known = new Map<string, string>()): string {
+  let linksLeft = MAX_LINKS
+
+  function follow(absolute: string): string {
+    const found = known.get(absolute)
+    if (found !== undefined) return found
+    const parent = dirname(absolute)
+    const realPath = parent === absolute ? absolute : followLast(join(follow(parent), basename(absolute)))
+    known.set(absolute, realPath)
+    return realPath
+  }
+
+  function followLast(absolute: string): string {
+    const stats = lstatSync(absolute, { throwIfNoEntry: false })
+    if (stats?.isSymbolicLink()) {
+      if (linksLeft-- === 0) throw new Error(`Too many links: ${path}`)
+      return follow(resolve(dirname(absolute), readlinkSync(absolute)))
+    }
+    // These systems know a file by several names: in other letters, or as PROGRA~1.
+    const hasOtherNames = process.platform === 'win32' || process.platform === 'darwin'
+    return stats && hasOtherNames ? realpathSync.native(absolute) : absolute
+  }
+
+  return follow(resolve(path))
 }

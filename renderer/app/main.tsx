@@ -1,17 +1,30 @@
 import '../ui/theme.css'
+import { setDefaultOptions } from 'date-fns'
+import { zhCN } from 'date-fns/locale'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { ConfirmProvider } from '../shell/feedback/confirm'
-import { Toaster } from '../shell/feedback/toast'
-import { Workbench } from './workbench/workbench'
+import { createHashRouter } from 'react-router'
+import { bootstrapDrellisI18n } from '../shell/i18n'
+import { registerCustomIcons } from '../shell/icons'
+import { AppContent } from './app-content'
+import { logPageErrors } from './page-log'
+import { routers } from './routes'
+import { startStores } from './start-stores'
 
 const root = document.getElementById('root')
 if (!root) throw new Error('The page has no root element')
+
+logPageErrors()
+// A reload has forgotten that the cloud confirmed the login, so every start passes the gate. The workbench needs none.
+if (!location.hash.startsWith('#/test')) history.replaceState(null, '', '#/')
+
+startStores()
+registerCustomIcons()
+setDefaultOptions({ locale: zhCN })
+bootstrapDrellisI18n()
+
 createRoot(root).render(
   <StrictMode>
-    <ConfirmProvider>
-      <Workbench />
-    </ConfirmProvider>
-    <Toaster />
+    <AppContent router={createHashRouter(routers)} />
   </StrictMode>,
 )

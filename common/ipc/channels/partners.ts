@@ -111,7 +111,7 @@ export interface ImportDialogOptions {
 const partner = <More extends unknown[], R>(action: string) =>
   request<[wkpCode: string, ...More], R>(`workspace-session:${action}`)
 
-/** A partner: its profile, and what it may use and knows. */
+/** A partner: its profile, what it may use and where it works. */
 export const workspaceSession = {
   get: partner<[], PageProfile>('get'),
   list: request<[], PageProfile[]>('workspace-session:list'),
@@ -132,7 +132,6 @@ export const workspaceSession = {
   removeEnabledSource: partner<[slug: string], PageProfile>('remove-enabled-source'),
   upsertChannelConfig: partner<[channel: WorkspaceChannelInput], PageProfile>('upsert-channel-config'),
   removeChannelConfig: partner<[channelType: string], PageProfile>('remove-channel-config'),
-  getChannelState: partner<[channelType: string], ChannelState>('get-channel-state'),
   listAvailableAgents: partner<[], AvailableAgent[]>('list-available-agents'),
 
   getWorkspaceContext: partner<[], WorkspaceContext>('get-workspace-context'),
@@ -148,7 +147,14 @@ export const workspaceSession = {
   writeContextFile: partner<[content: string], void>('write-context-file'),
   getPythonRuntimeStatus: partner<[], WorkspacePythonRuntimeStatus>('get-python-runtime-status'),
   ensurePythonRuntime: partner<[], WorkspacePythonRuntimeStatus>('ensure-python-runtime'),
+}
 
+export const partnerChannels = {
+  getChannelState: partner<[channelType: string], ChannelState>('get-channel-state'),
+}
+
+/** What a partner has read. */
+export const partnerKnowledge = {
   listKnowledgeFiles: partner<[], KnowledgeFilesView>('list-knowledge-files'),
   listKnowledgeLibrary: partner<[], KnowledgeLibraryView>('list-knowledge-library'),
   createKnowledgeFolder: partner<[input: KnowledgeFolderInput], KnowledgeFolder>('create-knowledge-folder'),
@@ -175,7 +181,10 @@ export const workspaceSession = {
   importKnowledgeFiles: partner<[options?: ImportDialogOptions & KnowledgeImportOptions], KnowledgeImportResult>(
     'import-knowledge-files',
   ),
+}
 
+/** Pictures, videos and other files that a partner works with. */
+export const partnerMaterials = {
   getMaterialLibraryState: partner<[], WorkspaceMaterialLibraryState>('get-material-library-state'),
   listMaterials: partner<[query?: WorkspaceMaterialQuery], WorkspaceMaterialList>('list-materials'),
   getMaterial: partner<[materialId: string], WorkspaceMaterialAsset | null>('get-material'),

@@ -11,6 +11,9 @@ const cloudResponse = z.looseObject({
   data: z.unknown().optional(),
 })
 
+/** After so much silence the cloud counts as gone. A long answer may take longer. */
+const LONGEST_SILENCE_MS = 30_000
+
 export type HttpRequest = Pick<CloudRequest, 'url' | 'method' | 'params' | 'data' | 'headers' | 'timeout'>
 
 /** The cloud was reached but gave nothing to work with. */
@@ -45,9 +48,9 @@ export class HttpRequestClient {
   }
 }
 
-async function exchange(description: HttpRequest): Promise<CloudResponse> {
+async function exchange({ timeout = LONGEST_SILENCE_MS, ...description }: HttpRequest): Promise<CloudResponse> {
   try {
-    const { data } = await request(description)
+    const { data } = await request({ ...description, idleTimeout: timeout })
     const envelope = cloudResponse.safeParse(data)
     if (!envelope.success) throw new Error('云服务返回了无法识别的内容')
     return { ...envelope.data, msg: envelope.data.msg ?? '' }

@@ -1,15 +1,25 @@
 import { resolve } from 'node:path'
 import { expect, it } from 'vitest'
+import { validateRunnableAgentPackage } from '../../partners/agents/agent-validation'
+import { RunnableAgentCreateSchema } from '../../tools/session-server/runnable-agent-schemas'
 import { TOOL_DESCRIPTIONS } from '../../tools/session-server/session-tool-descriptions'
 import { loadSkillsFromDir } from './skill-file'
 
 const WORKSPACE_TOOLS = ['app_catalog', 'workflow_plan', 'workflow_start', 'workflow_status', 'runnable_agent_run']
 
+const skills = loadSkillsFromDir(resolve(import.meta.dirname, '../../../resources/bundled-skills'), 'builtin')
+
 it('come with the program, and name only tools that exist', () => {
-  const skills = loadSkillsFromDir(resolve(import.meta.dirname, '../../../resources/bundled-skills'), 'builtin')
   expect(skills.map(({ slug }) => slug).sort()).toEqual(['modify-agent', 'persist-agent', 'run-agent'])
   const named = skills.flatMap(({ content }) => content.match(/(?<=`)[a-z]+(?:_[a-z]+)+(?=`)/g) ?? [])
   const known = [...Object.keys(TOOL_DESCRIPTIONS), ...WORKSPACE_TOOLS]
   expect(named.length).toBeGreaterThan(0)
   expect(named.filter(name => !known.includes(name))).toEqual([])
+})
+
+it('show an agent that can be saved', () => {
+  const text = skills.find(({ slug }) => slug === 'persist-agent')?.content ?? ''
+  const [, example = ''] = /```json\n(.*?)```/s.exec(text) ?? []
+  const { manifest, skill } = RunnableAgentCreateSchema.parse(JSON.parse(example))
+  expect(validateRunnableAgentPackage(manifest, skill).issues).toEqual([])
 })

@@ -12,8 +12,9 @@ import {
   resolveRealFencePath,
   resolveWorkspaceFencePath,
 } from './paths'
-import { type CommandReading, type PlacedCommand, readPlacedCommands, substituteVariables } from './placed-commands'
-import { isSensitiveAbsolutePath, pathOverlapsInjectedRoot } from './sensitive-paths'
+import { type CommandReading, type PlacedCommand, readPlacedCommands } from './placed-commands'
+import { isAroundInjectedRoot } from './sensitive-paths'
+import { findWholeFolders } from './whole-folders'
 
 /** A part of a command that names a path, or could. */
 export interface PathCandidate {
@@ -37,6 +38,8 @@ export interface PathCandidate {
   isRedirectTarget?: boolean
   /** It belongs to an option that names an output. */
   isOutputOption?: boolean
+  /** The command goes through everything in it. */
+  isWholeFolder?: boolean
 }
 
 export interface BashPathCandidates {
@@ -107,20 +110,27 @@ class CandidateCollector {
   add(candidate: Omit<PathCandidate, 'folder'>, folders: readonly string[]): void {
     if (this.candidates.size > MAX_CANDIDATES) return
     for (const folder of folders) {
-      const key = `${candidate.kind} ${candidate.isOutputOption ?? ''} ${folder}\0${candidate.text}`
+      const { kind, isOutputOption = '', isWholeFolder = '', text } = candidate
+      const key = `${kind} ${isOutputOption} ${isWholeFolder} ${folder}\0${text}`
       if (!this.candidates.has(key)) this.candidates.set(key, { ...candidate, folder })
     }
   }
 
-  addCommand({ words, redirects, texts, executableIndex, folders }: PlacedCommand): void {
+  addCommand(command: PlacedCommand): void {
+    if (command.isRemote) return
+    const { words, redirects, texts, executableIndex, folders } = command
+    const name = executableName(texts[executableIndex] ?? '')
     // A filter such as ".env" in front of the files is no path.
-    const takesFilter = /^(?:jq|yq)$/.test(executableName(texts[executableIndex] ?? ''))
+    const takesFilter = name === 'jq' || name === 'yq'
     const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
     for (const word of words) {
       if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
       this.addWord(word, folders, false)
       // There a single name can lead into the application's own folders.
       if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
+    }
+    for (const text of findWholeFolders(command)) {
+      this.add({ ...UNREAD, text, kind: 'mention', isWholeFolder: true }, folders)
     }
     for (const { operator, target } of redirects) {
       const isMark = operator === '<<' || operator === '<<-'
@@ -157,7 +167,7 @@ class CandidateCollector {
   private containsInternal(folder: string): boolean {
     const known = this.foldersAroundInternal.get(folder)
     if (known !== undefined) return known
-    const contains = pathOverlapsInjectedRoot(folder) && !isSensitiveAbsolutePath(folder, false)
+    const contains = isAroundInjectedRoot(folder)
     this.foldersAroundInternal.set(folder, contains)
     return contains
   }
@@ -170,7 +180,7 @@ class CandidateCollector {
     const hasWildcard = /[*?]|\[.*\]/.test(marks)
     const hasBraces = /[{}]/.test(marks)
     const written = { text: word.text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
-    const substituted = word.expansions.length > 0 ? substituteVariables(word, this.variables) : []
+    const substituted = word.expansions.length > 0 ? this.variables.substitute(word) : []
     const forms = [written, ...substituted.map(text => ({ ...UNREAD, text, hasWildcard: /[*?[]/.test(text) }))]
     for (const form of forms) {
       const { text } = form
@@ -197,8 +207,9 @@ class CandidateCollector {
       this.addParts(value, folders, hasWildcard)
       return
     }
-    for (const part of /^[A-Za-z]:[/\\]/.test(value) ? [value] : value.split(':')) {
-      const text = part.replace(/^(?:[\w-]+=)?@/, '')
+    // Behind a colon with a blank a sentence goes on, not a list of paths.
+    for (const part of /^[A-Za-z]:[/\\]/.test(value) ? [value] : value.split(/[:,](?!\s|$)/)) {
+      const text = part.replace(/^(?:[\w-]+=)?@?/, '')
       if (text === word || !(/[/\\]/.test(text) || /^[.~]/.test(text) || FILE_NAME_WITH_ENDING.test(text))) continue
       this.add({ ...UNREAD, text, kind: 'part', hasWildcard, ...(isOutputOption && { isOutputOption }) }, folders)
     }

@@ -16,6 +16,7 @@ import {
 import {
   getWorkspaceViews,
   isAllowedInternalSessionToolPath,
+  isAroundInjectedRoot,
   isAuthorizedInputWriteTarget,
   isSensitiveAbsolutePath,
   isSensitiveWorkspaceView,
@@ -33,6 +34,8 @@ const refuse = (detail: string): FenceViolation => ({ message: formatSensitiveFe
 const READ_ONLY_INPUTS = 'Current-turn File Resource inputs are read-only.'
 const READ_ONLY_SKILLS = 'Built-in Skill packages are read-only and cannot be modified.'
 const FOREIGN_SKILL = 'Only the currently registered Built-in Skill package can be read or executed.'
+const wholeFolder = (path: string): string =>
+  `The command goes through a folder that also holds files of the application: ${path}. Name the folders in it that you need.`
 const TOO_MANY_PATHS = 'The command names more paths than can be checked at once. Split it into smaller commands.'
 
 /** The command of a Bash call, or what is wrong with the session. */
@@ -115,7 +118,7 @@ function judgeCandidate(
 
 function judgeTarget(
   target: string,
-  { kind, hasWildcard }: PathCandidate,
+  { kind, hasWildcard, isWholeFolder }: PathCandidate,
   context: FenceContext,
   budget: EntryBudget,
 ): FenceViolation | undefined {
@@ -125,6 +128,7 @@ function judgeTarget(
   if (context.isBuiltinSkillPath?.(target)) return refuse(FOREIGN_SKILL)
 
   const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target
+  if (isWholeFolder && isAroundInjectedRoot(target)) return refuse(wholeFolder(target))
   const reachesForbidden =
     hasWildcard &&
     shellPatternReferencesForbiddenInjectedRoot(target, context, { budget, includeUserCredentials: countCredentials })
@@ -156,9 +160,10 @@ export function getNativeFullAccessBashHardFenceViolation(
       if (isAuthorizedInputWriteTarget(target, context.authorizedInputPaths)) return refuse(READ_ONLY_INPUTS)
       if (context.isBuiltinSkillPath?.(target)) return refuse(READ_ONLY_SKILLS)
     }
+    const budget = createEntryBudget()
     for (const candidate of candidates) {
       for (const target of resolveCandidates(candidate, context)) {
-        const violation = judgeInternalTarget(target, context)
+        const violation = judgeInternalTarget(target, candidate, context, budget)
         if (violation) return violation
       }
     }
@@ -168,13 +173,17 @@ export function getNativeFullAccessBashHardFenceViolation(
 
 function judgeInternalTarget(
   target: string,
+  { hasWildcard, isWholeFolder }: PathCandidate,
   context: Omit<FenceContext, 'filePermissionMode'>,
+  budget: EntryBudget,
 ): FenceViolation | undefined {
   const { workspaceRootPath, authorizedInputPaths } = context
   if (context.isAllowedSkillPackagePath?.(target)) return undefined
   if (context.isBuiltinSkillPath?.(target)) return refuse(FOREIGN_SKILL)
+  if (isWholeFolder && isAroundInjectedRoot(target)) return refuse(wholeFolder(target))
   const isInternal =
     isSensitiveAbsolutePath(target, false) ||
+    (hasWildcard && shellPatternReferencesForbiddenInjectedRoot(target, context, { budget, onlyInside: true })) ||
     getWorkspaceViews(workspaceRootPath, target).some(view => isSensitiveWorkspaceView(view, false))
   if (!isInternal || isAllowedInternalSessionToolPath(target, context, authorizedInputPaths)) return undefined
   const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target

@@ -1,7 +1,9 @@
 import { executableName, getShellSegmentExecutableIndex } from '../shell/executables'
 import { tokenizeShellSegment } from '../shell/segments'
+import type { LexedShell } from '../shell/tokens'
 import { hasCriticalTarget, isRawDiskTarget, normalizeTarget } from './critical-targets'
-import { type CommandReading, type PlacedCommand, readPlacedCommands, substituteVariables } from './placed-commands'
+import { type CommandReading, type PlacedCommand, readPlacedCommands } from './placed-commands'
+import { getSources } from './whole-folders'
 
 export interface CatastrophicCommandViolation {
   /** For the model. */
@@ -33,19 +35,35 @@ export function getCatastrophicCommandViolation(command: string): CatastrophicCo
 }
 
 function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandReading['variables']): boolean {
-  const { words, texts, executableIndex, redirects, folders, input } = command
+  const { words, texts, redirects, folders } = command
   if (redirects.some(({ operator, target }) => operator.includes('>') && isRawDiskTarget(target.text, folders)))
     return true
-  // "xargs" hands on what the command before it prints.
-  const isFedByInput = input && texts.slice(0, executableIndex).some(text => executableName(text) === 'xargs')
-  const inputs = isFedByInput ? input.texts.slice(input.executableIndex + 1) : []
+  const inputs = readPrintedArguments(command)
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
   if (words.every(word => word.expansions.length === 0)) return false
-  const substituted = words.flatMap(word => {
-    const values = substituteVariables(word, variables)
-    return values.length > 0 ? values.flatMap(value => value.split(/\s+/)) : [word.text]
+  return [variables.substitute, variables.substituteUnsetAsEmpty].some(substitute => {
+    const substituted = words.flatMap(word => {
+      const values = substitute.call(variables, word)
+      return values.length > 0 ? values.flatMap(value => value.split(/\s+/)) : [word.text]
+    })
+    return isCatastrophicCommand([...substituted, ...inputs], folders)
   })
-  return isCatastrophicCommand([...substituted, ...inputs], folders)
+}
+
+/** Arguments that other commands print: "xargs" hands them on, and the shell puts them into words. */
+function readPrintedArguments(command: PlacedCommand): string[] {
+  const { words, texts, executableIndex, input, redirects, hereDocuments } = command
+  const printed = words.flatMap(word => word.expansions).flatMap(({ inner }) => readPrintedWords(inner))
+  if (!texts.slice(0, executableIndex).some(text => executableName(text) === 'xargs')) return printed
+  const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
+  const lines = [...hereDocuments, ...given].flatMap(text => text.split(/\s+/))
+  return [...printed, ...(input?.texts.slice(input.executableIndex + 1) ?? []), ...lines]
+}
+
+function readPrintedWords(lexed: LexedShell | undefined): string[] {
+  const [name, ...words] = lexed?.tokens.flatMap(token => (token.kind === 'word' ? token.text : [])) ?? []
+  if (name === 'pwd') return ['.']
+  return name && PRINTS_ITS_WORDS.test(name) ? words : []
 }
 
 function isCatastrophicCommand(words: readonly string[], folders: readonly string[]): boolean {
@@ -68,27 +86,53 @@ const PRINTS_ITS_WORDS = /^(?:echo|printf)$/
 
 const HELP_OR_DRY_RUN = /^(?:--help|-h|-\?|\/\?|help|--version|-whatif)$/i
 const SHUTDOWN_NOW = /^(?:now|-[hrp]|--halt|--poweroff|--reboot|\/[srph])$/i
+const SERVICE_SHUTDOWN = /^(?:halt|kexec|poweroff|reboot)$/i
 const PARTED_CHANGE = /^(?:mklabel|mktable|mkpart|rm|resizepart|rescue|set|name)$/i
+const LISTING = /^(?:-[dlp]|--dump|--list|--print)$/i
+const DISKUTIL_ERASURE =
+  /^(?:erase(?:disk|optical|volume)|deletecontainer|partitiondisk|randomdisk|reformat|secureerase|zerodisk)$/i
 
 function isCatastrophicSystemCommand(name: string, args: readonly string[], folders: readonly string[]): boolean {
   const hasRawDisk = () => args.some(arg => isRawDiskTarget(arg, folders))
+  const has = (pattern: RegExp) => args.some(arg => pattern.test(arg))
   const isHaltFlag = (arg: string) => name === 'shutdown' && /^-h$/i.test(arg)
   if (args.some(arg => HELP_OR_DRY_RUN.test(arg) && !isHaltFlag(arg))) return false
-  if (name === 'mkfs' || name.startsWith('mkfs.')) return hasRawDisk()
+  if (name.startsWith('mkfs.')) return hasRawDisk()
   switch (name) {
-    case 'fdisk':
-      return !args.some(arg => /^(?:-l|--list)$/i.test(arg)) && hasRawDisk()
-    case 'parted':
-      return args.some(arg => PARTED_CHANGE.test(arg)) && hasRawDisk()
+    case 'blkdiscard':
     case 'format':
     case 'format.com':
+    case 'mke2fs':
+    case 'mkfs':
+    case 'mkswap':
+    case 'shred':
+    case 'tee':
+    case 'truncate':
       return hasRawDisk()
+    case 'wipefs':
+      return has(/^(?:-[a-z]*[ao]|--all|--offset)/) && hasRawDisk()
+    case 'cp':
+      return isRawDiskTarget(args.at(-1) ?? '', folders)
+    case 'cfdisk':
+    case 'fdisk':
+    case 'gdisk':
+    case 'sfdisk':
+    case 'sgdisk':
+      return !has(LISTING) && hasRawDisk()
+    case 'parted':
+      return has(PARTED_CHANGE) && hasRawDisk()
     case 'format-volume':
     case 'clear-disk':
     case 'initialize-disk':
       return args.length > 0
     case 'shutdown':
-      return args.length === 0 || args.some(arg => SHUTDOWN_NOW.test(arg))
+      return args.length === 0 || has(SHUTDOWN_NOW)
+    case 'systemctl':
+    case 'loginctl':
+      return SERVICE_SHUTDOWN.test(args.find(arg => !arg.startsWith('-')) ?? '')
+    case 'init':
+    case 'telinit':
+      return has(/^[06]$/)
     case 'diskpart':
     case 'reboot':
     case 'halt':
@@ -102,7 +146,7 @@ function isCatastrophicSystemCommand(name: string, args: readonly string[], fold
 }
 
 function isCatastrophicRemoval(name: string, args: readonly string[], folders: readonly string[]): boolean {
-  const isCritical = () => hasCriticalTarget(args, folders)
+  const isCritical = (targets = args) => hasCriticalTarget(targets, folders)
   const has = (pattern: RegExp) => args.some(arg => pattern.test(arg))
   switch (name) {
     case 'rm':
@@ -120,15 +164,23 @@ function isCatastrophicRemoval(name: string, args: readonly string[], folders: r
     case 'chgrp':
       return hasUnixFlag(args, 'r', '--recursive') && isCritical()
     case 'find':
-      return has(/^-delete$/i) && isCritical()
+      return has(/^-delete$/i) && isCritical(namesStart(args) ? args : ['.'])
+    case 'mv':
+      return isCritical(getSources(args))
+    case 'rsync':
+      return has(/^--del/) && isCritical(args.slice(-1))
     case 'dd':
       return args.some(arg => /^of=/i.test(arg) && isDevice(arg.slice(3), folders))
     case 'diskutil':
-      return has(/^erase(?:disk|volume)$/i)
+      return has(DISKUTIL_ERASURE)
     default:
       return false
   }
 }
+
+/** Without a folder in front of its conditions "find" begins in the current one. */
+const namesStart = (args: readonly string[]): boolean =>
+  !/^[-(!]/.test(args.find(arg => !/^-(?:[HLP]|D.*|O.*)$/.test(arg)) ?? '-')
 
 const isDevice = (path: string, folders: readonly string[]): boolean =>
   isRawDiskTarget(path, folders) ||

@@ -19,27 +19,37 @@ const CRITICAL_SYSTEM_PATHS = [
   'c:/program files (x86)',
   'c:/users',
   'c:/windows',
-]
+].map(path => path.split('/'))
 
 const HOME = /^(?:~(?=$|[/\\])|(?:\$HOME|\$\{HOME\}|\$env:USERPROFILE|%USERPROFILE%)(?=$|[/\\*]))/i
 
+/** The home folder of the named user, or everything in it. */
+const NAMED_HOME = /^~[^/\\+-][^/\\]*(?:[/\\][.*]*)*$/
+
 /** A path with slashes, its ".." and the home folder resolved; relative when the folder is not known. */
 export function normalizeTarget(text: string, folder: string): string {
-  const path = text.replace(HOME, () => host.homeDir()).replaceAll('\\', '/')
+  // The shell puts the current folder in the place of "~+" and "$PWD".
+  const path = text
+    .replace(HOME, () => host.homeDir())
+    .replace(/^(?:~\+|\$PWD|\$\{PWD\})(?=$|\/)/, '.')
+    .replaceAll('\\', '/')
   const isAbsolute = /^(?:\/|[A-Za-z]:)/.test(path)
   return posix.normalize(isAbsolute || folder === '' ? path : `${folder}/${path}`).replace(/^\/\//, '/')
 }
 
 /**
- * Whether one of a command's arguments is the root of the file system, a drive, the home folder, a system folder, or
- * everything in one of them.
+ * Whether one of a command's arguments is the root of the file system, a drive, a system folder, a home folder or one
+ * around it, or everything in one of them.
  */
 export function hasCriticalTarget(args: readonly string[], folders: readonly string[]): boolean {
-  const home = host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '')
-  const criticalPaths = [...CRITICAL_SYSTEM_PATHS, home].map(path => path.split('/'))
-  return args.some(arg =>
-    folders.some(folder => isCriticalPath(normalizeTarget(arg.trim().replace(/^,+|,+$/g, ''), folder), criticalPaths)),
-  )
+  const home = host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '').split('/')
+  const aroundHome = home.slice(2).map((_, index) => home.slice(0, index + 2))
+  const criticalPaths = [...CRITICAL_SYSTEM_PATHS, ...aroundHome, home]
+  return args.some(arg => {
+    const target = arg.trim().replace(/^,+|,+$/g, '')
+    if (NAMED_HOME.test(target)) return true
+    return folders.some(folder => isCriticalPath(normalizeTarget(target, folder), criticalPaths))
+  })
 }
 
 function isCriticalPath(path: string, criticalPaths: readonly string[][]): boolean {

@@ -33,8 +33,9 @@ export function shouldPromptForDefaultFileScopeWrite(
   if (hasFullFileAccess(filePermissionMode) || permissionMode === 'safe') return undefined
 
   if (FILE_WRITE_TOOLS_FOR_FENCE.has(toolName)) {
-    const target = getOutsideTrustedWriteRootTargetForFileTool(toolName, input, context)
-    if (target === undefined || permissionManager.isCommandWhitelisted(target, 'path')) return undefined
+    const isApproved = (path: string) => permissionManager.isCommandWhitelisted(path, 'path')
+    const target = getOutsideTrustedWriteRootTargetForFileTool(toolName, input, context, isApproved)
+    if (target === undefined) return undefined
     return {
       promptType: 'file_write',
       description: `${toolName}: ${target}`,
@@ -67,23 +68,28 @@ const getWriteRoots = (folders: SessionFolders): string[] =>
     folders.dataFolderPath,
   ])
 
-/** The first file outside the write roots that a tool would write. */
+/**
+ * The file outside the write roots that a tool would write. When a call names several, it is all of them, since the tool
+ * decides which one it writes.
+ */
 export function getOutsideTrustedWriteRootTargetForFileTool(
   toolName: string,
   input: ToolInput,
   folders: SessionFolders,
+  isApproved: (path: string) => boolean = () => false,
 ): string | undefined {
   if (!FILE_WRITE_TOOLS_FOR_FENCE.has(toolName)) return undefined
   const { workspaceRootPath, toolCwd, workingDirectory } = folders
   const roots = getWriteRoots(folders)
-  return withRealPathsRemembered(() => {
-    for (const path of getToolTargetPaths(input)) {
+  const outside = withRealPathsRemembered(() =>
+    getToolTargetPaths(input).flatMap(path => {
       const resolution = resolveWorkspaceFencePath(path, workspaceRootPath, toolCwd ?? workingDirectory)
       if (!resolution.ok) return path
-      if (findContainingRoot(roots, resolution.path) === undefined) return resolution.path
-    }
-    return undefined
-  })
+      return findContainingRoot(roots, resolution.path) === undefined ? resolution.path : []
+    }),
+  )
+  const unapproved = new Set(outside.filter(path => !isApproved(path)))
+  return unapproved.size > 0 ? [...unapproved].join(', ') : undefined
 }
 
 /** The first path outside the write roots that a command names, unless it only reads. */

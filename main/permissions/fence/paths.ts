@@ -1,8 +1,9 @@
-import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
+import { statSync } from 'node:fs'
+import { isAbsolute, posix, resolve } from 'node:path'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { TrustedDirectory } from '../../../common/config/permissions'
 import { escapeRegexLiteral } from '../../config/regex-safety'
+import { resolveRealPath } from '../../store/path-containment'
 import { host } from '../host'
 import type { FenceResolution } from './fence-types'
 
@@ -99,30 +100,10 @@ export function resolveRealFencePath(path: string): string | undefined {
   if (path === '' || path.length > MAX_PATH_LENGTH || (process.platform !== 'win32' && DRIVE_PATH.test(path)))
     return undefined
   try {
-    return followLinks(resolve(path), { left: 40 })
+    return resolveRealPath(path, knownRealPaths)
   } catch {
     return undefined
   }
-}
-
-function followLinks(path: string, links: { left: number }): string {
-  const known = knownRealPaths?.get(path)
-  if (known !== undefined) return known
-  const parent = dirname(path)
-  const realPath = parent === path ? path : followLast(join(followLinks(parent, links), basename(path)), links)
-  knownRealPaths?.set(path, realPath)
-  return realPath
-}
-
-/** A link to nowhere is followed too: writing through it creates the file that it names. */
-function followLast(path: string, links: { left: number }): string {
-  const stats = lstatSync(path, { throwIfNoEntry: false })
-  if (stats?.isSymbolicLink()) {
-    if (links.left-- === 0) throw new Error('Too many links')
-    return followLinks(resolve(dirname(path), readlinkSync(path)), links)
-  }
-  // Windows has short names such as PROGRA~1.
-  return stats && process.platform === 'win32' ? realpathSync.native(path) : path
 }
 
 const realOrSame = (path: string): string => resolveRealFencePath(path) ?? path

@@ -1,16 +1,12 @@
-import {
-  executableName,
-  getNestedShellText,
-  getShellSegmentExecutableIndex,
-  readsCommandsFromInput,
-} from '../shell/executables'
+import { executableName, getShellSegmentExecutableIndex, readsCommandsFromInput } from '../shell/executables'
 import { lexShell } from '../shell/lexer'
-import { quoteShellArgument } from '../shell/quote'
-import { type ShellSegment, segmentWords, splitShellCommandSegments } from '../shell/segments'
-import type { HereDocumentBody, LexedExpansion, LexedShell, WordToken } from '../shell/tokens'
+import { readShellSegment, type ShellSegment, segmentWords, splitShellCommandSegments } from '../shell/segments'
+import type { LexedShell } from '../shell/tokens'
+import { findNestedCommands } from './nested-commands'
+import { ShellVariables } from './shell-variables'
 
 /** A simple command and what is known about the place where it runs. */
-export interface PlacedCommand extends Omit<ShellSegment, 'source'> {
+export interface PlacedCommand extends ShellSegment {
   /** The words as the program gets them. */
   texts: string[]
   /** Where the program stands among them. */
@@ -19,6 +15,10 @@ export interface PlacedCommand extends Omit<ShellSegment, 'source'> {
   folders: readonly string[]
   /** The command whose output it reads. */
   input?: PlacedCommand
+  /** Another command reads its output. */
+  isPiped: boolean
+  /** It runs on another machine. */
+  isRemote?: boolean
 }
 
 /** How the folder changes of a command are followed. */
@@ -33,8 +33,7 @@ export interface CommandReading {
   commands: PlacedCommand[]
   /** Single commands that can't be read with certainty. */
   unread: { text: string; folders: readonly string[] }[]
-  /** What the command itself gives its variables, as far as it is plain. */
-  variables: ReadonlyMap<string, readonly string[]>
+  variables: Pick<ShellVariables, 'substitute' | 'substituteUnsetAsEmpty'>
   /** There is more in it than can be judged at once. */
   isExcessive: boolean
 }
@@ -59,7 +58,6 @@ const MAX_STEPS = 200
 const MAX_PIECES = 1000
 const MAX_DEPTH = 5
 const MAX_FOLDERS = 8
-const MAX_VALUES = 8
 
 /** Every simple command of a text, also those that a shell within the shell will run. */
 export function readPlacedCommands(text: string, tracking: FolderTracking): CommandReading {
@@ -71,7 +69,7 @@ export function readPlacedCommands(text: string, tracking: FolderTracking): Comm
 class CommandReader implements CommandReading {
   readonly commands: PlacedCommand[] = []
   readonly unread: CommandReading['unread'] = []
-  readonly variables = new Map<string, string[]>()
+  readonly variables = new ShellVariables()
   isExcessive = false
   /** What the commands so far may print. */
   private readonly printedTexts: string[] = []
@@ -103,7 +101,8 @@ class CommandReader implements CommandReading {
   }
 
   /** Gives the place behind the last command. */
-  private readTokens({ tokens }: LexedShell, start: readonly string[], depth: number): Place {
+  private readTokens(lexed: LexedShell, start: readonly string[], depth: number): Place {
+    const { tokens } = lexed
     let place: Place = { now: start, afterChain: start }
     const around: Place[] = []
     let isChained = false
@@ -114,6 +113,10 @@ class CommandReader implements CommandReading {
       if (token?.kind === 'operator') {
         const { operator } = token
         if (operator === '(') {
+          const previous = tokens[at - 1]
+          if (previous?.kind === 'word') {
+            this.variables.learnFromParenthesis(previous.text, segmentWords(readShellSegment(lexed, at + 1).segment))
+          }
           around.push(place)
           place = { now: place.now, afterChain: place.now }
         } else if (operator === ')') place = around.pop() ?? place
@@ -124,14 +127,17 @@ class CommandReader implements CommandReading {
         }
         continue
       }
-      const { command, expansions, end } = readCommand(tokens, at, { folders: place.now, input })
+      const { segment, expansions, end } = readShellSegment(lexed, at)
       at = end - 1
       for (const { inner } of expansions) if (inner) this.readTokens(inner, place.now, depth + 1)
+      const next = tokens[end]
+      const nextOperator = next?.kind === 'operator' ? next.operator : ''
+      const isPiped = PIPES.has(nextOperator)
+      const command = this.place(segment, place.now, { input, isPiped })
       this.add(command, depth)
 
-      const next = tokens[end]
       // In a pipeline and in the background a change of the folder ends with the command.
-      const isSeparate = next?.kind === 'operator' && (PIPES.has(next.operator) || next.operator === '&')
+      const isSeparate = isPiped || nextOperator === '&'
       const change = input || isSeparate ? undefined : this.changeFolder(command)
       if (change) {
         const afterChain = isChained ? [...change.possible, ...place.afterChain] : change.possible
@@ -142,11 +148,32 @@ class CommandReader implements CommandReading {
     return place
   }
 
+  private place(
+    segment: ShellSegment,
+    folders: readonly string[],
+    pipe: Pick<PlacedCommand, 'input' | 'isPiped'>,
+  ): PlacedCommand {
+    const texts = segmentWords(segment)
+    const workFolder = findWorkFolder(texts)
+    const entered = workFolder && this.tracking.enter(folders[0] ?? '', workFolder)
+    return {
+      ...segment,
+      ...pipe,
+      texts,
+      executableIndex: getShellSegmentExecutableIndex(texts),
+      folders: entered ? unique([...folders, entered]) : folders,
+    }
+  }
+
   private add(command: PlacedCommand, depth: number): void {
-    this.rememberVariables(command)
-    for (const text of [...nestedTexts(command), ...this.commandsFromInput(command)]) {
+    this.variables.learnFrom(command)
+    const start = this.commands.length
+    for (const text of [...findNestedCommands(command), ...this.commandsFromInput(command)]) {
       this.spendStep()
       this.read(text, command.folders, depth + 1)
+    }
+    if (executableName(command.texts[command.executableIndex] ?? '') === 'ssh') {
+      for (const nested of this.commands.slice(start)) nested.isRemote = true
     }
     this.commands.push(command)
     if (this.printedTexts.length <= MAX_STEPS) this.printedTexts.push(...printableTexts(command))
@@ -179,7 +206,7 @@ class CommandReader implements CommandReading {
     if (name !== 'cd' && name !== 'pushd') return undefined
     this.spendStep()
     const target = words.slice(executableIndex + 1).find(word => !/^-./.test(word.text))
-    const targets = target ? substituteVariables(target, this.variables).filter(text => text !== '-') : ['~']
+    const targets = target ? this.variables.substitute(target).filter(text => text !== '-') : ['~']
     const changes = targets.map(text => {
       const entered = folders.flatMap(folder => this.tracking.enter(folder, text) ?? [])
       const existing = entered.find(folder => this.madeFolders.has(folder) || this.tracking.exists(folder))
@@ -188,24 +215,6 @@ class CommandReader implements CommandReading {
     })
     const entered = unique(changes.flatMap(change => change.entered))
     return entered.length > 0 ? { entered, possible: unique(changes.flatMap(change => change.possible)) } : undefined
-  }
-
-  private rememberVariables({ words, texts, executableIndex }: PlacedCommand): void {
-    const declares = /^(?:export|declare|local|readonly|typeset)$/.test(texts[executableIndex] ?? '')
-    for (const word of declares ? words : words.slice(0, executableIndex)) {
-      const [, name] = /^([A-Za-z_]\w*)\+?=/.exec(word.text) ?? []
-      if (!name) continue
-      for (const text of substituteVariables(word, this.variables)) {
-        this.rememberValue(name, text.slice(text.indexOf('=') + 1))
-      }
-    }
-    const [loop, variable, , ...values] = texts
-    if (loop === 'for' && variable) for (const value of values) this.rememberValue(variable, value)
-  }
-
-  private rememberValue(name: string, value: string): void {
-    const values = this.variables.get(name) ?? []
-    if (values.length < MAX_VALUES && !values.includes(value)) this.variables.set(name, [...values, value])
   }
 
   private spendStep(): void {
@@ -221,62 +230,10 @@ function lexIfCertain(text: string): LexedShell | undefined {
   }
 }
 
-/** Reads up to the next operator. */
-function readCommand(
-  tokens: LexedShell['tokens'],
-  start: number,
-  place: Pick<PlacedCommand, 'folders' | 'input'>,
-): { command: PlacedCommand; expansions: LexedExpansion[]; end: number } {
-  const words: WordToken[] = []
-  const redirects: PlacedCommand['redirects'] = []
-  const documents: HereDocumentBody[] = []
-  let at = start
-  for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
-    if (token.kind === 'word') {
-      words.push(token)
-      continue
-    }
-    if (token.hereDocument) documents.push(token.hereDocument)
-    const target = tokens[at + 1]
-    if (target?.kind !== 'word') continue
-    redirects.push({ operator: token.operator, target })
-    at++
-  }
-  const hereDocuments = documents.map(({ body }) => body)
-  const expansions = [...words, ...redirects.map(({ target }) => target), ...documents].flatMap(part => part.expansions)
-  const texts = segmentWords({ source: '', words, redirects, hereDocuments })
-  const executableIndex = getShellSegmentExecutableIndex(texts)
-  return { command: { ...place, words, redirects, hereDocuments, texts, executableIndex }, expansions, end: at }
-}
-
-/** Programs that hand an argument with blanks to a shell. */
-const TEXT_RUNNERS = new Set(['script', 'ssh', 'trap', 'watch'])
-
-/** The texts among a command's words that a shell will read again. */
-function nestedTexts({ texts, executableIndex }: PlacedCommand): string[] {
-  const nested = getNestedShellText(texts, executableIndex)
-  const name = executableName(texts[executableIndex] ?? '')
-  if (name === 'find') return executedByFind(texts.slice(executableIndex + 1))
-  const runsTexts =
-    TEXT_RUNNERS.has(name) || texts.slice(0, executableIndex).some(text => /^(?:-S|--split-string)/.test(text))
-  return [...(nested ? [nested] : []), ...(runsTexts ? texts.filter(text => /\s/.test(text)) : [])]
-}
-
-/** The command that "find" runs, with the folders in which it looks in the place of what it finds. */
-function executedByFind(args: readonly string[]): string[] {
-  const at = args.findIndex(arg => /^-(?:exec|execdir|ok|okdir)$/.test(arg))
-  if (at === -1) return []
-  const starts = args.slice(
-    0,
-    args.findIndex(arg => /^[-(!]/.test(arg)),
-  )
-  const command = args.slice(at + 1)
-  const end = command.findIndex(arg => arg === ';' || arg === '+')
-  const found = command.indexOf('{}')
-  const words = command
-    .slice(0, end === -1 ? undefined : end)
-    .flatMap((arg, index) => (index === found ? starts : [arg.replaceAll('{}', () => starts[0] ?? '.')]))
-  return [words.map(quoteShellArgument).join(' ')]
+/** Such as "tar -C build": the program looks there for what its other words name. */
+function findWorkFolder(texts: readonly string[]): string | undefined {
+  const at = texts.findIndex(text => /^(?:-C|--(?:directory|chdir)(?:=|$))/.test(text))
+  return texts[at]?.replace(/^(?:-C|--\w+=?)/, '') || (at === -1 ? undefined : texts[at + 1])
 }
 
 const printableTexts = ({ hereDocuments, texts: words, executableIndex }: PlacedCommand): string[] => {
@@ -286,22 +243,3 @@ const printableTexts = ({ hereDocuments, texts: words, executableIndex }: Placed
 }
 
 const unique = (folders: readonly string[]): string[] => [...new Set(folders)].slice(0, MAX_FOLDERS)
-
-/** The texts that a word may become; none when it depends on more than the given variables. */
-export function substituteVariables(word: WordToken, variables: CommandReading['variables']): string[] {
-  if (word.expansions.length === 0) return [word.text]
-  if (word.expansions.some(({ type }) => type !== 'ParameterExpansion')) return []
-  let texts = ['']
-  for (const part of word.text.split(/(\$\w+|\$\{[^}]*\})/)) {
-    const values = part.startsWith('$') ? valuesOf(part, variables) : [part]
-    texts = texts.flatMap(text => values.map(value => text + value)).slice(0, MAX_VALUES)
-  }
-  return texts
-}
-
-function valuesOf(reference: string, variables: CommandReading['variables']): readonly string[] {
-  const [, name = '', replacement] =
-    /^\$\{?([A-Za-z_]\w*)(?::?[-=+](.*))?\}?$/s.exec(reference.replace(/\}$/, '')) ?? []
-  if (name === 'HOME') return ['$HOME']
-  return [...(variables.get(name) ?? []), ...(replacement === undefined ? [] : [replacement])]
-}

@@ -118,20 +118,24 @@ export function getSessionToolFolders(folders: WorkingFolders): string[] {
   )
 }
 
-/** A test for real paths: whether one lies inside a folder of the application, or around one. */
-export function injectedRootOverlap(): (realPath: string) => boolean {
+/** A test for real paths: whether one lies inside a folder of the application, or around one where that counts too. */
+export function injectedRootOverlap({ onlyInside = false } = {}): (realPath: string) => boolean {
   const roots = getInjectedRoots().map(root => normalizePathForFence(resolveRealFencePath(root) ?? root))
   return realPath => {
     const path = normalizePathForFence(realPath)
     return (
       PROCESS_ENVIRONMENT.test(path) ||
-      roots.some(root => isComparableWithin(root, path) || isComparableWithin(path, root))
+      roots.some(root => isComparableWithin(root, path) || (!onlyInside && isComparableWithin(path, root)))
     )
   }
 }
 
 export const pathOverlapsInjectedRoot = (path: string): boolean =>
   injectedRootOverlap()(resolveRealFencePath(path) ?? path)
+
+/** Whether a folder of the application lies somewhere below a path. */
+export const isAroundInjectedRoot = (path: string): boolean =>
+  pathOverlapsInjectedRoot(path) && !isSensitiveAbsolutePath(path, false)
 
 /** Whether a text that can't be resolved names such a path. */
 export function textDirectlyReferencesSensitivePath(text: string, includeUserCredentials = true): boolean {

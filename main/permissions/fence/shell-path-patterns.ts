@@ -68,7 +68,13 @@ export interface PatternProbeOptions {
   budget?: EntryBudget
   /** Then a pattern may not reach ".ssh", ".env" files or keys either. */
   includeUserCredentials?: boolean
+  /** Then a pattern may match a folder around one of the application's, and take long. */
+  onlyInside?: boolean
 }
+
+type PatternFolders = Partial<
+  Pick<SessionFolders, 'workspaceRootPath' | 'plansFolderPath' | 'dataFolderPath' | 'outputsFolderPath'>
+>
 
 /**
  * Whether a resolved path with wildcards can reach a folder of the application that is not the session's own. A pattern
@@ -76,12 +82,12 @@ export interface PatternProbeOptions {
  */
 export function shellPatternReferencesForbiddenInjectedRoot(
   path: string,
-  folders: Pick<SessionFolders, 'plansFolderPath' | 'dataFolderPath' | 'outputsFolderPath'>,
-  { budget = createEntryBudget(), includeUserCredentials = false }: PatternProbeOptions = {},
+  folders: PatternFolders,
+  { budget = createEntryBudget(), includeUserCredentials = false, onlyInside = false }: PatternProbeOptions = {},
 ): boolean {
   const patternStart = path.search(/[*?{}[\]]/)
   if (patternStart === -1) return false
-  const overlaps = injectedRootOverlap()
+  const overlaps = injectedRootOverlap({ onlyInside })
   const sessionFolders = getSessionToolFolders(folders).map(folder => resolveRealFencePath(folder) ?? folder)
   const isForbidden = (realPath: string) =>
     overlaps(realPath) && !sessionFolders.some(folder => isPathWithinFence(folder, realPath))
@@ -90,21 +96,29 @@ export function shellPatternReferencesForbiddenInjectedRoot(
   if (isForbidden(resolveRealFencePath(fixedStart) ?? fixedStart)) return true
   const split = splitAbsoluteShellPattern(path)
   if (!split || split.components.length > MAX_COMPONENTS) return true
+  const settings = join(folders.workspaceRootPath ?? '/', '.ai')
+  const settingsFolder = resolveRealFencePath(settings) ?? settings
   try {
-    return new PatternWalk(budget, isForbidden, includeUserCredentials).reachesForbidden(split)
+    return new PatternWalk(budget, { isForbidden, includeUserCredentials, settingsFolder }).reachesForbidden(split)
   } catch (error) {
-    if (error instanceof PatternTooWide) return true
+    if (error instanceof PatternTooWide) return !onlyInside
     throw error
   }
 }
 
 class PatternTooWide extends Error {}
 
+interface PatternRules {
+  isForbidden(realPath: string): boolean
+  includeUserCredentials: boolean
+  /** The application's folder in the workspace. */
+  settingsFolder: string
+}
+
 class PatternWalk {
   constructor(
     private readonly budget: EntryBudget,
-    private readonly isForbidden: (realPath: string) => boolean,
-    private readonly includeUserCredentials: boolean,
+    private readonly rules: PatternRules,
   ) {}
 
   reachesForbidden({ root, components }: SplitPattern): boolean {
@@ -120,7 +134,7 @@ class PatternWalk {
         states = next
       } else if (hasWildcard) {
         states = states.map(state => this.follow(join(state, component)))
-        if (states.some(this.isForbidden)) return true
+        if (states.some(state => this.rules.isForbidden(state) || state === this.rules.settingsFolder)) return true
       } else states = states.map(state => join(state, component))
       if (states.length === 0) return false
     }
@@ -134,10 +148,14 @@ class PatternWalk {
     for (const state of states) {
       for (const entry of this.readFolder(state)) {
         if (!matches(entry.name)) continue
-        if (this.includeUserCredentials && isMatchedCredential(entry.name, component)) return 'forbidden'
         const isLink = entry.isSymbolicLink()
         const realPath = isLink ? this.follow(join(state, entry.name)) : join(state, entry.name)
-        if (this.isForbidden(realPath)) return 'forbidden'
+        if (this.rules.isForbidden(realPath)) return 'forbidden'
+        // Hidden names match only a pattern that begins with a dot.
+        if (component.startsWith('.') || !entry.name.startsWith('.')) {
+          if (realPath === this.rules.settingsFolder) return 'forbidden'
+          if (this.rules.includeUserCredentials && CREDENTIAL_NAME.test(entry.name)) return 'forbidden'
+        }
         if (!isLast && (isLink || entry.isDirectory())) next.push(realPath)
         if (next.length > MAX_GLOB_PATH_STATES) throw new PatternTooWide()
       }
@@ -182,8 +200,4 @@ class PatternWalk {
   }
 }
 
-/** Unlike the names that the user can see, hidden ones match only a pattern that begins with a dot. */
-const isMatchedCredential = (name: string, component: string): boolean =>
-  name.startsWith('.')
-    ? component.startsWith('.') && /^\.(?:ssh|env|env\..*)$/is.test(name)
-    : /\.(?:key|pem|p12|pfx)$/i.test(name)
+const CREDENTIAL_NAME = /^\.(?:ssh|env|env\..*)$|\.(?:key|pem|p12|pfx)$/is

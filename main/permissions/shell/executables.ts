@@ -1,30 +1,33 @@
-/** Commands that run the command behind them, with those of their options that take a value. */
-const WRAPPERS: ReadonlyMap<string, string> = new Map([
-  ['!', ''],
-  ['{', ''],
-  ['builtin', ''],
-  ['busybox', ''],
-  ['command', ''],
-  ['do', ''],
-  ['doas', 'uC'],
-  ['elif', ''],
-  ['else', ''],
-  ['env', 'uCS'],
-  ['exec', 'a'],
-  ['if', ''],
-  ['ionice', 'cnp'],
-  ['nice', 'n'],
-  ['noglob', ''],
-  ['nohup', ''],
-  ['setsid', ''],
-  ['stdbuf', 'ioe'],
-  ['sudo', 'CDRTUghprtu'],
-  ['then', ''],
-  ['time', 'fo'],
-  ['timeout', 'ks'],
-  ['until', ''],
-  ['while', ''],
-  ['xargs', 'EILPadns'],
+interface Wrapper {
+  /** The letters of its options that take a value. */
+  optionsWithValue: string
+  /** How many words stand between its options and the command. */
+  operands: number
+}
+
+const wrapper = (name: string, optionsWithValue = '', operands = 0): [string, Wrapper] => [
+  name,
+  { optionsWithValue, operands },
+]
+
+/** Words in front of a command, and programs that run the command behind them. */
+const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map([
+  ...['!', '{', 'coproc', 'do', 'elif', 'else', 'if', 'then', 'until', 'while'].map(word => wrapper(word)),
+  ...['builtin', 'busybox', 'command', 'noglob', 'nohup', 'pkexec', 'setsid', 'toybox'].map(word => wrapper(word)),
+  wrapper('function', '', 1),
+  wrapper('doas', 'uC'),
+  wrapper('env', 'uCS'),
+  wrapper('exec', 'a'),
+  wrapper('ionice', 'cnp'),
+  wrapper('nice', 'n'),
+  wrapper('stdbuf', 'ioe'),
+  wrapper('strace', 'eopsP'),
+  wrapper('sudo', 'CDRTUghprtu'),
+  wrapper('systemd-run', 'pEMu'),
+  wrapper('taskset', '', 1),
+  wrapper('time', 'fo'),
+  wrapper('timeout', 'ks', 1),
+  wrapper('xargs', 'EILPadns'),
 ])
 
 const SHELLS = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'tcsh', 'zsh'])
@@ -34,7 +37,10 @@ const ASSIGNMENT = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/
 
 /** The name of a program without its folder, in lower case and without ".exe". */
 export const executableName = (word: string): string =>
-  (word.replaceAll('\\', '/').split('/').at(-1) ?? '').toLowerCase().replace(/\.exe$/, '')
+  word
+    .slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1)
+    .toLowerCase()
+    .replace(/\.exe$/, '')
 
 /**
  * Where in a command's words the program stands that it runs in the end, behind assignments and words such as "sudo".
@@ -44,12 +50,10 @@ export function getShellSegmentExecutableIndex(words: readonly string[]): number
   let index = skipAssignments(words, 0)
   for (;;) {
     const name = executableName(words[index] ?? '')
-    const optionsWithValue = WRAPPERS.get(name)
-    if (optionsWithValue === undefined) return index
-    index = skipOptions(words, index + 1, optionsWithValue)
+    const wrapper = WRAPPERS.get(name)
+    if (!wrapper) return index
+    index = skipOptions(words, index + 1, wrapper.optionsWithValue) + wrapper.operands
     if (name === 'env' || name === 'sudo') index = skipAssignments(words, index)
-    // The duration.
-    if (name === 'timeout') index++
   }
 }
 
@@ -113,9 +117,20 @@ export function invokesNestedShell(words: readonly string[]): boolean {
   return [...new Set(names.slice(1))].some(name => getNestedShellText(words, names.indexOf(name, 1)) !== undefined)
 }
 
+/** Where a program finds its own input. */
+const STANDARD_INPUT = /^\/(?:dev\/stdin|dev\/fd\/\d+|proc\/self\/fd\/\d+)$/
+
 /** Whether a command is a shell that takes its commands from the input. */
 export function readsCommandsFromInput(words: readonly string[], index: number): boolean {
-  if (!SHELLS.has(executableName(words[index] ?? ''))) return false
+  const name = executableName(words[index] ?? '')
   const rest = words.slice(index + 1)
-  return rest.every(word => word.startsWith('-')) || rest.some(word => /^-[A-Za-z]*s[A-Za-z]*$/.test(word))
+  if (name === 'source' || name === '.') return STANDARD_INPUT.test(rest[0] ?? '')
+  if (name === 'at' || name === 'batch') return true
+  // "sudo -s" starts a shell of its own.
+  if (name === '') return words.some(word => /^-[A-Za-z]*[si]/.test(word)) && words.map(executableName).includes('sudo')
+  if (!SHELLS.has(name) && name !== 'su') return false
+  return (
+    rest.every(word => word.startsWith('-') || STANDARD_INPUT.test(word)) ||
+    rest.some(word => /^-[A-Za-z]*s[A-Za-z]*$/.test(word))
+  )
 }

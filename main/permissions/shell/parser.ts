@@ -1,4 +1,3 @@
-import { expandBraces } from './expand-braces'
 import { lexShell } from './lexer'
 import type {
   AssignmentWord,
@@ -11,6 +10,7 @@ import type {
   Word,
 } from './nodes'
 import { type LexedShell, type RedirectToken, ShellSyntaxError, type ShellToken, type WordToken } from './tokens'
+import { expandWordBraces } from './word-braces'
 
 export type * from './nodes'
 
@@ -210,7 +210,7 @@ const isAssignment = ({ text, quotedFrom = text.length }: WordToken): boolean =>
 /** One word, or as many as its brace lists make. */
 function toWords(token: WordToken): Word[] {
   if (token.expansions.length > 0) return [toWord(token, token.raw)]
-  const texts = expandBraces(token)
+  const texts = expandWordBraces(token)
   // An alternative without text leaves no argument behind, unlike a pair of quotes.
   return texts.filter(text => text !== '' || token.quotedFrom !== undefined).map(text => toWord(token, text))
 }

@@ -4,9 +4,9 @@ import {
   invokesNestedShell,
   readsCommandsFromInput,
 } from './executables'
-import { expandBraces } from './expand-braces'
 import { lexShell } from './lexer'
 import type { LexedExpansion, LexedShell, WordToken } from './tokens'
+import { expandWordBraces } from './word-braces'
 
 export { getNestedShellText, getShellSegmentExecutableIndex }
 
@@ -41,31 +41,43 @@ export function readShellSegments(command: string): readonly ShellSegment[] | un
 /** Every check of a tool call reads the same command. */
 let last: { lexed: LexedShell; segments: readonly ShellSegment[] } | undefined
 
-function collectSegments({ text, tokens }: LexedShell, segments: ShellSegment[]): void {
+function collectSegments(lexed: LexedShell, segments: ShellSegment[]): void {
   const inner: LexedExpansion[] = []
-  for (let at = 0; at < tokens.length; at++) {
-    const start = at
-    const segment: ShellSegment = { source: '', words: [], redirects: [], hereDocuments: [] }
-    for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
-      if (token.kind === 'word') {
-        segment.words.push(token)
-        inner.push(...token.expansions)
-        continue
-      }
-      if (token.hereDocument) {
-        segment.hereDocuments.push(token.hereDocument.body)
-        inner.push(...token.hereDocument.expansions)
-      }
-      const target = tokens[at + 1]
-      if (target?.kind !== 'word') continue
-      at++
-      segment.redirects.push({ operator: token.operator, target })
-      inner.push(...target.expansions)
-    }
-    segment.source = text.slice(tokens[start]?.start, tokens[at - 1]?.end)
-    if (at > start) segments.push(segment)
+  for (let at = 0; at < lexed.tokens.length; at++) {
+    const { segment, expansions, end } = readShellSegment(lexed, at)
+    if (end > at) segments.push(segment)
+    inner.push(...expansions)
+    at = end
   }
   for (const expansion of inner) if (expansion.inner) collectSegments(expansion.inner, segments)
+}
+
+/** Reads from a token up to the next operator. The expansions are those of all its parts. */
+export function readShellSegment(
+  { text, tokens }: LexedShell,
+  start: number,
+): { segment: ShellSegment; expansions: LexedExpansion[]; end: number } {
+  const segment: ShellSegment = { source: '', words: [], redirects: [], hereDocuments: [] }
+  const expansions: LexedExpansion[] = []
+  let at = start
+  for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
+    if (token.kind === 'word') {
+      segment.words.push(token)
+      expansions.push(...token.expansions)
+      continue
+    }
+    if (token.hereDocument) {
+      segment.hereDocuments.push(token.hereDocument.body)
+      expansions.push(...token.hereDocument.expansions)
+    }
+    const target = tokens[at + 1]
+    if (target?.kind !== 'word') continue
+    at++
+    segment.redirects.push({ operator: token.operator, target })
+    expansions.push(...target.expansions)
+  }
+  segment.source = text.slice(tokens[start]?.start, tokens[at - 1]?.end)
+  return { segment, expansions, end: at }
 }
 
 /** The words as the program gets them. Variables stand as written. */
@@ -79,7 +91,7 @@ export function segmentWords({ words }: ShellSegment): string[] {
 function wordTexts(word: WordToken): string[] {
   if (word.marks.length === 0) return [word.text]
   try {
-    return expandBraces(word)
+    return expandWordBraces(word)
   } catch {
     return [word.text]
   }

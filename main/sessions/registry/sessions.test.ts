@@ -136,6 +136,13 @@ describe('a change of the header', () => {
     expect(sessions.eventTypes()).toEqual(['session_archived', 'session_archived'])
   })
 
+  it('also reaches a session that is older than those in memory', async () => {
+    const id = sessions.storeSession()
+    await services.edits.renameSession(id, 'Old figures')
+    await services.unread.markSessionUnread(id)
+    expect(stored(id)).toMatchObject({ name: 'Old figures', hasUnread: true })
+  })
+
   it('is not undone by an older write that still waits', async () => {
     const session = await open(sessions.storeSession())
     services.persistence.persistSession(session)

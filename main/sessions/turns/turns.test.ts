@@ -230,7 +230,7 @@ it('leaves nothing of a session that is deleted in the middle of a turn', async 
 
 it('cuts an answer off for a message with files, and gives that to the agent next', async () => {
   const writing = hold()
-  const backend = new ScriptedBackend([[writing.step]])
+  const backend = new ScriptedBackend([[{ type: 'text_delta', text: 'Half' }, writing.step]])
   turns = openTurns(backend)
   const first = send('Write')
   await writing.reached
@@ -241,6 +241,7 @@ it('cuts an answer off for a message with files, and gives that to the agent nex
   await ended()
   expect([texts(backend), backend.aborts]).toEqual([['Write', 'Read this'], [AbortReason.Redirect]])
   expect(backend.turns[1]?.options.fileResources).toMatchObject([{ id: 'a' }])
+  expect(turns.said().map(([, content]) => content)).toEqual(['Write', 'Half', 'Read this', 'OK'])
 })
 
 it('explains a refusal of the provider that ended the turn without an answer', async () => {

@@ -1,4 +1,4 @@
-import { resolveLocalPrincipalId } from '../../../common/apps/account'
+import { resolveAuthPrincipalId, resolveLocalPrincipalId } from '../../../common/apps/account'
 import { configureDebugTraceUserIdProvider } from '../../agent/observability/langfuse-runtime'
 import { configureAuthProfileReader } from '../../apps/account/current-profile'
 import { configureManagedSessionContentStore } from '../../config/sessions/session-content-store'
@@ -10,6 +10,7 @@ import { configureStructuredStateStore } from '../../config/structured-state/str
 import { configureDigitalHumanRuntimeStore } from '../../digital-humans/runtime-registry'
 import { SqliteDigitalHumanRuntimeStore } from '../../digital-humans/sqlite-runtime-store'
 import { SqliteSessionStateStore } from '../../sessions/store/sqlite-session-state-store'
+import { configureProductAccountProvider } from '../../sources/credentials/product-account'
 import { configureSourceApplicationPort } from '../../sources/source-port'
 import { SqliteSourceStore } from '../../sources/source-store'
 import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
@@ -23,6 +24,7 @@ import { toWorkspaceContentChangedEvent } from './content-change-notice'
 import type { AppBootstrapContext } from './context'
 import { createInfrastructure } from './infrastructure'
 import { createRepositories } from './repositories'
+import { createServices } from './services'
 
 /** Builds, in a fixed order and without waiting, all that start-up needs before it can serve a page. */
 export function createAppBootstrapContext(): AppBootstrapContext {
@@ -52,13 +54,18 @@ export function createAppBootstrapContext(): AppBootstrapContext {
 
     const repositories = createRepositories(databaseRuntime, storage, fileAssetService)
     configureAuthProfileReader(() => repositories.authRepository.getUserProfile())
+    configureProductAccountProvider(() => {
+      const profile = repositories.authRepository.getUserProfile()
+      return { accountId: resolveAuthPrincipalId(profile) ?? '', loginToken: profile?.token ?? '' }
+    })
     configureDebugTraceUserIdProvider(() => resolveLocalPrincipalId(repositories.authRepository.getUserProfile()))
     const infrastructure = createInfrastructure(repositories)
 
     const outboxDispatcher = new OutboxDispatcher(databaseRuntime, async event =>
       publishOutboxEvent(databaseRuntime, infrastructure.eventBus, event),
     )
-    return { databaseRuntime, fileAssetService, outboxDispatcher, ...infrastructure }
+    const services = createServices(repositories, infrastructure, storage)
+    return { databaseRuntime, fileAssetService, outboxDispatcher, ...infrastructure, ...services }
   } catch (error) {
     closeAfterFailure(databaseRuntime)
     throw error

@@ -1,3 +1,4 @@
+import { electronQueueRuntime } from '../../apps/queue/queue-runtime'
 import { mainEventer } from '../event-bus'
 import { ElectronUpdater } from '../updater'
 import { MainWindow } from '../windows/main-window'
@@ -9,6 +10,7 @@ import type { Repositories } from './repositories'
 export type Infrastructure = ReturnType<typeof createInfrastructure>
 
 export const createInfrastructure = ({ settingsRepository }: Repositories) => ({
+  queueAdapter: electronQueueRuntime,
   windowRegistry: new WindowRegistry(),
   mainWindow: new MainWindow(settingsRepository),
   tabsBrowserWindow: new TabsBrowserWindow(),

@@ -1,16 +1,26 @@
+import { resolveLocalPrincipalId } from '../../../common/apps/account'
 import { AuthRepository } from '../../apps/account/auth-repository'
 import { SettingsRepository } from '../../apps/account/settings-repository'
+import { RunLogRepository } from '../../apps/run-logs/run-log-repository'
+import { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { AppStorageLayout } from '../../store/storage-layout'
 
 export type Repositories = ReturnType<typeof createRepositories>
 
-export const createRepositories = (
+export function createRepositories(
   databaseRuntime: DatabaseRuntime,
   storage: AppStorageLayout,
   fileAssetService: FileAssetService,
-) => ({
-  settingsRepository: new SettingsRepository(databaseRuntime, storage),
-  authRepository: new AuthRepository(databaseRuntime, fileAssetService),
-})
+) {
+  const authRepository = new AuthRepository(databaseRuntime, fileAssetService)
+  return {
+    authRepository,
+    settingsRepository: new SettingsRepository(databaseRuntime, storage),
+    workspaceCache: new WorkspaceCacheRepository(databaseRuntime, storage.artifactsRootDir),
+    runLogRepository: new RunLogRepository(databaseRuntime, () =>
+      resolveLocalPrincipalId(authRepository.getUserProfile()),
+    ),
+  }
+}

@@ -2,7 +2,6 @@ import { execFile } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
-import { glob } from 'tinyglobby'
 import { findProgram } from '../find-program'
 import type { ToolContext } from './tool-types'
 
@@ -34,6 +33,7 @@ export async function findFiles(pattern: string, folder: string, { signal }: Sur
   const { root, rest } = splitPattern(pattern, folder)
   if (!existsSync(root)) return []
   const timeout = AbortSignal.timeout(LONGEST_SEARCH_MS)
+  const { glob } = await import('tinyglobby')
   const files = await glob(rest, {
     cwd: root,
     absolute: true,

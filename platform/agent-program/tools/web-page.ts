@@ -1,5 +1,3 @@
-import TurndownService from 'turndown'
-
 const LONGEST_WAIT_MS = 30_000
 const LARGEST_PAGE_BYTES = 5 * 1024 * 1024
 const MOST_REDIRECTS = 10
@@ -85,7 +83,9 @@ function decode(bytes: Buffer, type: string): string {
   }
 }
 
-function toMarkdown(html: string): string {
+async function toMarkdown(html: string): Promise<string> {
+  // Loaded only when a page is read: it would hold up the start of every turn.
+  const { default: TurndownService } = await import('turndown')
   const converter = new TurndownService({ headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' })
   converter.remove(['script', 'style', 'noscript', 'iframe', 'template'])
   // Pictures inside the page are long and say nothing.

@@ -99,6 +99,11 @@ export class ChromiumApp implements ShellApp {
     this.quitting.fire({ exitCode: code })
     void this.browser.close().finally(() => {
       this.lock?.release()
+      if (this.nextStart && process.send) {
+        // Whoever started this process over a channel also starts the next one, and keeps what runs beside it.
+        process.send({ restart: this.nextStart }, () => process.exit(code))
+        return
+      }
       if (this.nextStart) {
         spawn(process.execPath, [...process.execArgv, ...this.nextStart], { detached: true, stdio: 'inherit' }).unref()
       }

@@ -3,7 +3,7 @@ import { auth } from '../../../common/ipc/channels/auth'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { call, onPush } from '../bridge/call'
 import { getCurrentUserInfo } from '../cloud/account'
-import { isLoginExpired, sendRequestsFor } from '../cloud/http'
+import { getResponsePayload, isLoginExpired, sendRequestsFor } from '../cloud/http'
 import { PageStore } from '../stores/page-store'
 
 /** The profile that survives a reload, without the token. */
@@ -60,9 +60,9 @@ export class AuthStore extends PageStore<AuthState> {
   async fetchUserInfo(): Promise<SessionCheck> {
     if (!this.token) return 'expired'
     try {
-      const { code, result, data } = await getCurrentUserInfo()
-      if (code !== 'success') return 'unavailable'
-      await this.setUserProfile(result ?? data ?? {})
+      const reply = await getCurrentUserInfo()
+      if (reply.code !== 'success') return 'unavailable'
+      await this.setUserProfile(getResponsePayload(reply) ?? {})
     } catch (error) {
       if (isLoginExpired(error)) return 'expired'
       console.error('Fetch user info error:', error)

@@ -7,7 +7,7 @@ export async function call<C extends Request<any, any>>(request: C, ...args: Arg
   const bridge = pageGlobals().genericChannelBridge
   if (!bridge) throw new Error('当前程序服务未就绪，请稍后重试')
   // The handler behind the channel is typed by the same row.
-  return (await bridge.invoke(request.channel, ...args)) as Reply<C>
+  return (await bridge.invoke(request.channel, ...(args as unknown[]))) as Reply<C>
 }
 
 /** Hears a push channel until the returned function is called. A page outside the program hears nothing. */

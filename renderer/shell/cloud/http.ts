@@ -42,8 +42,10 @@ export const sendRequestsFor = (signedInUser: SignedInUser) => {
   user = signedInUser
 }
 
-/** The reply's envelope, also when it is a refusal that the caller wants to read. A refused `efficient` request and an
- * expired login reject with the envelope, everything else with a `TransportFailure`. */
+/**
+ * Resolves with the reply's envelope, also when that is a refusal. An expired login and a refused `efficient` request
+ * reject with the envelope, everything else with a `TransportFailure`.
+ */
 async function request<R = unknown>(description: HttpRequest): Promise<CloudResponse<R>> {
   const reply = await exchange<R>(description).catch(failure => {
     if (isLoginExpired(failure)) user.expireSession()
@@ -69,6 +71,9 @@ export const ask = <Q extends object, R>(
   fields: NoInfer<Q>,
   options: Pick<HttpRequest, 'efficient'> = {},
 ): Promise<CloudResponse<R>> => http<R>({ ...placeRequest<Q>(endpoint, fields), ...options })
+
+/** What a reply carries; some carry it as `data`. */
+export const getResponsePayload = <R>({ result, data }: CloudResponse<R>): R | undefined => result ?? data ?? undefined
 
 /** Whether a request failed because the login has expired. */
 export function isLoginExpired(failure: unknown): boolean {

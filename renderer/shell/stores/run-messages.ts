@@ -63,14 +63,19 @@ export function applyRunMessage(state: AppExecutionStoreState, { data }: AppRunN
   const key = stateKey(appCode, wkpCode)
   const run = state.executionStates.get(key) ?? newExecution(status, appCode, wkpCode, now)
   Object.assign(run, { status, wkpCode, appCode })
-  if (extra?.type === 'log') run.logs = [...run.logs, readLogItem(extra.content, now)].slice(-MAX_APP_LOG_COUNT)
-  if (extra?.type === 'result') run.results = [...run.results, ...readRows(extra.content)].slice(-MAX_RESULT_COUNT)
+  if (extra?.type === 'log') append(run.logs, [readLogItem(extra.content, now)], MAX_APP_LOG_COUNT)
+  if (extra?.type === 'result') append(run.results, readRows(extra.content), MAX_RESULT_COUNT)
   if (!isActiveStatus(status)) {
     run.endTime = now
     run.logs = []
     if ((wkpCode || undefined) === (state.logPanelWkpCode || undefined)) state.logPanelOpen = false
   }
   state.executionStates.set(key, run)
+}
+
+function append<T>(list: T[], more: T[], limit: number): void {
+  list.push(...more.slice(-limit))
+  list.splice(0, list.length - limit)
 }
 
 /** A partner runs one app at a time, so its run tells which app an unnamed message is about. */

@@ -5,14 +5,7 @@ import { PageStore } from './page-store'
 
 const UPDATE_CHECK_INTERVAL_MS = 3_600_000
 
-export type UpdateStatus =
-  | 'idle'
-  | 'checking'
-  | 'available'
-  | 'not-available'
-  | 'downloading'
-  | 'downloaded'
-  | 'error'
+export type UpdateStatus = 'idle' | 'checking' | 'available' | 'not-available' | 'downloading' | 'downloaded' | 'error'
 
 export interface UpdateInfo {
   version?: string

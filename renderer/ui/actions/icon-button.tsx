@@ -28,6 +28,8 @@ export interface IconButtonProps
   loading?: boolean
   /** For a button that stays on or off. */
   pressed?: boolean
+  /** Where fewer words do beside the thing that the label names. */
+  tooltip?: string
   tooltipSide?: TooltipProps['side']
 }
 
@@ -38,13 +40,14 @@ export function IconButton({
   pressed,
   size,
   variant,
+  tooltip = label,
   tooltipSide,
   className,
   onClick,
   ...props
 }: IconButtonProps) {
   return (
-    <Tooltip content={label} side={tooltipSide}>
+    <Tooltip content={tooltip} side={tooltipSide}>
       <button
         type="button"
         {...props}

@@ -13,6 +13,8 @@ export interface FormRowProps {
   layout?: 'above' | 'beside'
   /** A small control at the end of the label's line. */
   action?: ReactNode
+  /** The label is only read aloud, where sign and placeholder already say what the field is. */
+  hiddenLabel?: boolean
   className?: string
 }
 
@@ -24,6 +26,7 @@ export function FormRow({
   required = false,
   layout = 'above',
   action,
+  hiddenLabel = false,
   className,
 }: FormRowProps) {
   const id = useId()
@@ -40,7 +43,7 @@ export function FormRow({
     </Slot.Root>
   )
   const labelLine = (
-    <label id={`${id}-label`} htmlFor={id} className="font-medium">
+    <label id={`${id}-label`} htmlFor={id} className={hiddenLabel ? 'sr-only' : 'font-medium'}>
       {label}
       {required && (
         <span aria-hidden className="ml-0.5 text-destructive-text">

@@ -13,6 +13,8 @@ export interface DialogPanelProps {
   /** The buttons, at the end of the last line. */
   footer?: ReactNode
   closeButton?: boolean
+  /** Small controls at the end of the title's line; for a dialog without a close button. */
+  actions?: ReactNode
   /** Whether Escape and a click beside it close it. */
   dismissible?: boolean
   /** While work goes on nothing closes it. */
@@ -29,6 +31,7 @@ export function DialogPanel({
   children,
   footer,
   closeButton = true,
+  actions,
   dismissible = true,
   busy = false,
   onSubmit,
@@ -43,11 +46,14 @@ export function DialogPanel({
   }
   const parts = (
     <>
-      <header className={cn('flex flex-col gap-1 px-5 pt-4 pb-3', closeButton && 'pr-12')}>
-        <Primitive.Title className="font-semibold text-lg">{title}</Primitive.Title>
-        {description && (
-          <Primitive.Description className="text-muted-foreground text-sm">{description}</Primitive.Description>
-        )}
+      <header className={cn('flex items-start gap-3 px-5 pt-4 pb-3', closeButton && 'pr-12')}>
+        <div className="flex min-w-0 flex-1 flex-col gap-1">
+          <Primitive.Title className="font-semibold text-lg">{title}</Primitive.Title>
+          {description && (
+            <Primitive.Description className="text-muted-foreground text-sm">{description}</Primitive.Description>
+          )}
+        </div>
+        {actions}
       </header>
       <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', bodyClassName)}>{children}</div>
       {footer && <footer className="flex flex-wrap justify-end gap-2 border-t px-5 py-3">{footer}</footer>}

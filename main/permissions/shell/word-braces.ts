@@ -7,7 +7,7 @@ const MAX_WORDS = 256
  * The words that the shell makes of a word with brace lists: a{b,c} gives ab and ac. Forms in which shells differ are
  * a ShellSyntaxError.
  */
-export function expandBraces({ text, marks, quotedFrom }: WordToken): string[] {
+export function expandWordBraces({ text, marks, quotedFrom }: WordToken): string[] {
   const specials = new Map(marks.map(at => [at, text[at]]))
   const hasBraces = marks.some(at => text[at] === '{')
   const hasList = marks.some(at => text[at] === ',') || text.includes('..')

@@ -1,0 +1,31 @@
+import type { RunLogQuery } from '../../apps/run-log'
+import type {
+  WorkspaceAppCapability,
+  WorkspaceBridgeDetail,
+  WorkspaceBridgeSnapshot,
+  WorkspaceBridgeSummary,
+  WorkspaceRunStatus,
+} from '../../apps/workspace-apps'
+import { type Outcome, request } from '../contract'
+
+/** Partners and their apps as the main process knows them, with what they are doing. */
+export const workspaceBridge = {
+  listWorkspaces: request<[], Outcome<{ workspaces: WorkspaceBridgeSummary[] }>>('workspace-bridge:list-workspaces'),
+  getWorkspaceDetail: request<[partner: { wkpCode: string }], Outcome<{ workspace: WorkspaceBridgeDetail }>>(
+    'workspace-bridge:get-workspace-detail',
+  ),
+  getAppCapability: request<[app: { wkpCode: string; appCode: string }], Outcome<{ app: WorkspaceAppCapability }>>(
+    'workspace-bridge:get-app-capability',
+  ),
+  /** With the latest run logs, or those that the query asks for. */
+  getSnapshot: request<[logQuery?: RunLogQuery], Outcome<{ snapshot: WorkspaceBridgeSnapshot }>>(
+    'workspace-bridge:get-snapshot',
+  ),
+  /** All apps of the partner for a blank keyword. */
+  searchApps: request<[search: { wkpCode: string; keyword?: string }], Outcome<{ apps: WorkspaceAppCapability[] }>>(
+    'workspace-bridge:search-apps',
+  ),
+  getWorkspaceStatus: request<[partner: { wkpCode: string }], Outcome<{ status: WorkspaceRunStatus }>>(
+    'workspace-bridge:get-workspace-status',
+  ),
+}

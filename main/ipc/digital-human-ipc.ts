@@ -1,0 +1,42 @@
+import { digitalHumanRuntime, type RuntimeSessionInput } from '../../common/ipc/channels/digital-human'
+import { pushes, type RuntimeSessionChange } from '../../common/ipc/channels/pushes'
+import type { DigitalHumanRuntimeService } from '../digital-humans/runtime/digital-human-runtime-service'
+import { createLogger } from '../shell/logging/debug-logger'
+import { shortLogHash } from '../shell/logging/log-hash'
+import { pushToWindows } from '../shell/push'
+import { handleFamily } from './handle-family'
+
+const trace = createLogger('digital-human:runtime-ipc')
+
+export function registerDigitalHumanRuntimeIpc(service: DigitalHumanRuntimeService): void {
+  handleFamily(digitalHumanRuntime, {
+    start(_context, input) {
+      trace.info('[digital-human:capability] ipc-start', { ...describe(input), messageLength: lengthOf(input) })
+      return announced('start', input, service.ensureSession(input))
+    },
+    ensureSession(_context, input) {
+      trace.info('[digital-human:runtime-home] ipc-ensure-session', describe(input))
+      return announced('ensure-session', input, service.ensureSession(input))
+    },
+    startIfMatched(_context, input) {
+      const messageLength = lengthOf(input)
+      trace.info('[digital-human:capability] ipc-start-if-matched', { ...describe(input), messageLength })
+      return announced('start-if-matched', input, service.startIfMatched(input))
+    },
+    listRoleMemory: (_context, sessionId, query) => service.listRoleMemory(sessionId, query),
+  })
+}
+
+const describe = ({ sessionId, workspaceId, workspaceRoot }: RuntimeSessionInput) => ({
+  ...{ sessionId, workspaceId, workspaceRootHash: shortLogHash(workspaceRoot) },
+})
+
+function lengthOf({ userMessage }: { userMessage: string }): number {
+  if (typeof userMessage !== 'string') throw new TypeError('userMessage must be a text')
+  return userMessage.length
+}
+
+function announced<T>(action: RuntimeSessionChange['action'], { sessionId }: RuntimeSessionInput, result: T): T {
+  pushToWindows(pushes.digitalHumanRuntimeChanged.channel, { sessionId, action })
+  return result
+}

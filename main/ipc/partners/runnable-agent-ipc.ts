@@ -1,0 +1,51 @@
+import { runnableAgent } from '../../../common/ipc/channels/partners'
+import { pushes, type RunnableAgentChange } from '../../../common/ipc/channels/pushes'
+import type { RunnableAgentService } from '../../partners/agents/runnable-agent-service'
+import { createLogger } from '../../shell/logging/debug-logger'
+import { shortLogHash } from '../../shell/logging/log-hash'
+import { pushToWindows } from '../../shell/push'
+import { forward, handleFamily } from '../handle-family'
+
+const trace = createLogger('runnable-agent-ipc')
+
+export function registerRunnableAgentIpc(service: RunnableAgentService): void {
+  const { listAgents, getAgent, deleteAgent, readAgent, createAgent, updateAgent, runInSession, ...plain } =
+    runnableAgent
+  handleFamily(runnableAgent, {
+    ...forward(plain, service),
+    listAgents: (_context, root) => (root ? service.listAgentsForWorkspace(root) : service.listAgents()),
+    getAgent: (_context, slug, root) => (root ? service.getAgentForWorkspace(root, slug) : service.getAgent(slug)),
+    readAgent: (_context, root, slug) => service.readAgentStrict(root, slug),
+    createAgent(_context, root, input) {
+      const place = { slug: input.manifest.slug, workspaceRootHash: shortLogHash(root) }
+      trace.info('ipc create received', place)
+      const saved = service.createAgent(root, input)
+      trace.info('ipc create complete', { slug: saved.agent.slug, version: saved.version.version })
+      announce('create', saved.agent.slug, root)
+      return saved
+    },
+    updateAgent(_context, root, input) {
+      trace.info('ipc update received', { slug: input.slug, workspaceRootHash: shortLogHash(root) })
+      const saved = service.updateAgent(root, input)
+      trace.info('ipc update complete', { slug: saved.agent.slug, version: saved.version.version })
+      announce('update', saved.agent.slug, root)
+      return saved
+    },
+    deleteAgent(_context, slug, root) {
+      trace.info('ipc delete received', { slug, workspaceRootHash: shortLogHash(root) })
+      const deleted = root ? service.deleteAgentForWorkspace(root, slug) : service.deleteAgent(slug)
+      trace.info('ipc delete complete', { slug, deleted })
+      if (deleted) announce('delete', slug, root)
+      return deleted
+    },
+    runInSession(_context, sessionId, slug, input) {
+      trace.info('ipc run-in-session received', { sessionId, slug, inputKeys: Object.keys(input) })
+      return service.runAgentInSession(sessionId, slug, input)
+    },
+  })
+}
+
+function announce(action: RunnableAgentChange['action'], slug: string, root: string | undefined): void {
+  trace.info('broadcast changed', { action, slug })
+  pushToWindows(pushes.runnableAgentChanged.channel, { action, slug, ...(root && { workspaceRootPath: root }) })
+}

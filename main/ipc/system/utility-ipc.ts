@@ -1,0 +1,12 @@
+import { utility } from '../../../common/ipc/channels/system'
+import type { UtilityService } from '../../apps/cloud/utility-service'
+import { handleFamily } from '../handle-family'
+
+export function registerUtilityIpc(service: UtilityService): void {
+  handleFamily(utility, {
+    encrypt: (_context, value) => service.encrypt(value),
+    decrypt: (_context, text) => service.decrypt(text),
+    tryCipher: () => service.debugAesRoundTrip(),
+    requestCloud: (_context, description) => service.requestHttp(description),
+  })
+}

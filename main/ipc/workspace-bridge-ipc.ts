@@ -1,0 +1,59 @@
+import { workspaceBridge as channels } from '../../common/ipc/channels/workspace-bridge'
+import type { WorkspaceBridgeService } from '../apps/bridge/workspace-bridge-service'
+import { handleFamily } from './handle-family'
+import { outcomeOf } from './outcome'
+
+export function registerWorkspaceBridgeIpc(service: WorkspaceBridgeService): void {
+  handleFamily(channels, {
+    listWorkspaces: () =>
+      outcomeOf(
+        channels.listWorkspaces,
+        () => ({ success: true, workspaces: service.listWorkspaces() }),
+        '获取工作区桥接列表失败',
+      ),
+    getWorkspaceDetail: (_context, partner) =>
+      outcomeOf(
+        channels.getWorkspaceDetail,
+        () => {
+          const workspace = service.getWorkspaceDetail(partner.wkpCode)
+          return workspace ? { success: true, workspace } : NO_WORKSPACE
+        },
+        '获取工作区桥接详情失败',
+      ),
+    getAppCapability: (_context, { wkpCode, appCode }) =>
+      outcomeOf(
+        channels.getAppCapability,
+        () => {
+          const app = service.getAppCapability(wkpCode, appCode)
+          return app ? { success: true, app } : { success: false, error: '工作区应用不存在' }
+        },
+        '获取工作区应用能力失败',
+      ),
+    getSnapshot: (_context, logQuery) =>
+      outcomeOf(
+        channels.getSnapshot,
+        () => ({ success: true, snapshot: service.getSnapshot(logQuery) }),
+        '获取工作区桥接快照失败',
+      ),
+    searchApps: (_context, { wkpCode, keyword = '' }) =>
+      outcomeOf(
+        channels.searchApps,
+        () =>
+          service.getWorkspaceStatus(wkpCode)
+            ? { success: true, apps: service.searchApps(wkpCode, keyword) }
+            : NO_WORKSPACE,
+        '搜索工作区应用失败',
+      ),
+    getWorkspaceStatus: (_context, partner) =>
+      outcomeOf(
+        channels.getWorkspaceStatus,
+        () => {
+          const status = service.getWorkspaceStatus(partner.wkpCode)
+          return status ? { success: true, status } : NO_WORKSPACE
+        },
+        '获取工作区状态失败',
+      ),
+  })
+}
+
+const NO_WORKSPACE = { success: false, error: '工作区不存在' } as const

@@ -1,0 +1,86 @@
+import type { WordToken } from '../shell/tokens'
+import type { PlacedCommand } from './placed-commands'
+
+/** More are not looked at. */
+const MAX_VALUES = 8
+
+const REFERENCE = /(\$(?:[A-Za-z_]\w*|[0-9@*])|\$\{[^}]*\})/
+const REFERENCE_PARTS = /^\$\{?([A-Za-z_]\w*|[0-9@*])(?:\[[^\]]*\])?(?::?([-=+?])(.*))?/s
+
+/** "$1" and "$@" can be any of the arguments. */
+const ARGUMENTS = '@'
+
+type ValuesOf = (name: string) => readonly string[]
+
+/** What a text itself gives its variables, as far as it is plain. Each can have had several values. */
+export class ShellVariables {
+  private readonly values = new Map<string, string[]>()
+  private readonly functionNames = new Set<string>()
+
+  /** A parenthesis behind a word begins a list of values, as in "a=(x y)", or a function. */
+  learnFromParenthesis(word: string, inside: readonly string[]): void {
+    const [, name] = /^([A-Za-z_]\w*)\+?=$/.exec(word) ?? []
+    if (name) this.set(name, inside)
+    else this.functionNames.add(word)
+  }
+
+  learnFrom({ words, texts, executableIndex, redirects, input }: PlacedCommand): void {
+    const program = texts[executableIndex] ?? ''
+    const args = texts.slice(executableIndex + 1)
+    const declares = /^(?:export|declare|local|readonly|typeset)$/.test(program)
+    for (const word of declares ? words : words.slice(0, executableIndex)) {
+      const [assignment, name] = /^([A-Za-z_]\w*)\+?=/.exec(word.text) ?? []
+      if (assignment && name)
+        this.set(
+          name,
+          this.substitute(word).map(text => text.slice(assignment.length)),
+        )
+    }
+    const [keyword, name, , ...values] = texts
+    if (keyword === 'for' && name) this.set(name, values)
+    if (keyword === 'function' && name) this.functionNames.add(name)
+    if (program === 'set' || this.functionNames.has(program)) this.set(ARGUMENTS, args)
+    if (/^(?:read|mapfile|readarray)$/.test(program)) {
+      const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
+      const printed = input?.texts.slice(input.executableIndex + 1) ?? []
+      for (const arg of args) if (/^[A-Za-z_]\w*$/.test(arg)) this.set(arg, [...given, ...printed])
+    }
+  }
+
+  /** The texts that a word may become; none when it depends on more than these variables. */
+  substitute(word: WordToken): string[] {
+    return combine(word, name => this.values.get(name) ?? [])
+  }
+
+  /** The same when the variables that nothing has set are empty: "$a/" is "/" then. */
+  substituteUnsetAsEmpty(word: WordToken): string[] {
+    return combine(word, name => this.values.get(name) ?? (name === ARGUMENTS ? [] : ['']))
+  }
+
+  /** Without values the variable is only known to be set. */
+  private set(name: string, values: readonly string[]): void {
+    const known = this.values.get(name) ?? []
+    this.values.set(name, [...new Set([...known, ...values])].slice(0, MAX_VALUES))
+  }
+}
+
+function combine(word: WordToken, valuesOf: ValuesOf): string[] {
+  if (word.expansions.length === 0) return [word.text]
+  if (word.expansions.some(({ type }) => type !== 'ParameterExpansion')) return []
+  let texts = ['']
+  for (const part of word.text.split(REFERENCE)) {
+    const values = part.startsWith('$') ? readReference(part, valuesOf) : [part]
+    texts = texts.flatMap(text => values.map(value => text + value)).slice(0, MAX_VALUES)
+  }
+  return texts
+}
+
+function readReference(reference: string, valuesOf: ValuesOf): readonly string[] {
+  const [, name, operator, replacement = ''] = REFERENCE_PARTS.exec(reference.replace(/\}$/, '')) ?? []
+  if (!name) return []
+  if (name === 'HOME') return ['$HOME']
+  const values = valuesOf(/^[0-9*]$/.test(name) ? ARGUMENTS : name)
+  if (!operator) return values
+  // With "?" the command ends when there is no value.
+  return [...values.filter(value => value !== ''), ...(operator === '?' ? [] : [replacement])]
+}

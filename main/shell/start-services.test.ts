@@ -1,0 +1,110 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { Workspace } from '../../common/config/stored-config'
+import type { SessionEvent } from '../../common/sessions/session-events'
+import { BackgroundShells } from '../../platform/agent-program/background-shells'
+import { agentProgramPath } from '../../platform/agent-program/testing/agent-program-path'
+import {
+  type ScriptedMessagesServer,
+  startScriptedMessagesServer,
+} from '../../platform/agent-program/testing/scripted-messages-server'
+import { createInMemoryShell, type InMemoryShell } from '../../platform/desktop-shell/in-memory'
+import { installDesktopShell } from '../../platform/desktop-shell/main'
+import { getDrellisClaudeConfigDir } from '../config/agent-program/program-config-file'
+import { getCredentialManager } from '../config/credentials/credential-manager'
+import { addLlmConnection } from '../config/llm/llm-connections'
+import { getSessionStateStore } from '../config/sessions/session-state-store'
+import { addWorkspace } from '../config/workspaces'
+import type { SessionManager } from '../sessions/session-manager'
+import { applyAppStorageEnvironment, getAppStorageLayout } from '../store/storage-layout'
+import { registerAppLifecycle } from './lifecycle'
+import { addSessionEventObserver } from './session-event-bridge'
+import { startServices } from './start-services'
+import type { AppBootstrapContext } from './wiring/context'
+import { createAppBootstrapContext } from './wiring/create-context'
+
+vi.hoisted(() => {
+  process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
+  process.env.KORVANE_TRACE_OPERATIONS = '0'
+})
+
+const environment = process.env
+let userData: string
+let shell: InMemoryShell
+let model: ScriptedMessagesServer
+let context: AppBootstrapContext
+let sessions: SessionManager
+let workspace: Workspace
+const events: SessionEvent[] = []
+
+// The services as the program starts them, with the real agent program and a model that plays a script.
+beforeAll(async () => {
+  userData = mkdtempSync(join(tmpdir(), 'korvane-services-'))
+  // Without a real Python, no environment is made for it.
+  process.env = { ...environment, DRELLIS_PYTHON: process.execPath, DRELLIS_PYTHON_BASE: process.execPath }
+  const appPath = dirname(dirname(await agentProgramPath()))
+  const resourcesPath = resolve(import.meta.dirname, '../../resources')
+  shell = createInMemoryShell({ userData, appPath, resourcesPath, isPackaged: true })
+  installDesktopShell(shell)
+  applyAppStorageEnvironment(getAppStorageLayout())
+  model = await startScriptedMessagesServer()
+  context = createAppBootstrapContext()
+  addLlmConnection({
+    ...{ slug: 'scripted', name: 'Scripted', providerType: 'anthropic_compatible', baseUrl: model.url },
+    ...{ authType: 'api_key_with_endpoint', defaultModel: 'claude-sonnet-4-6', createdAt: 1 },
+  })
+  await getCredentialManager().setLlmApiKey('scripted', 'key')
+  registerAppLifecycle(context)
+  await startServices(context)
+  if (!context.sessionManager) throw new Error('No sessions')
+  sessions = context.sessionManager
+  const rootPath = join(userData, 'partner')
+  mkdirSync(rootPath)
+  workspace = addWorkspace({ name: 'Sales', rootPath })
+  addSessionEventObserver((_channel, _target, event) => events.push(event))
+})
+afterAll(async () => {
+  await model.close()
+  process.env = environment
+  rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const rows = (sql: string) => context.databaseRuntime.read(connection => connection.prepare(sql).raw().all())
+const open = async () => (await sessions.createSession(workspace.id, { name: 'Figures' })).id
+
+it('lets a partner answer in its role, and records the run of a file that it makes', async () => {
+  model.reply('Here is your report.')
+  const id = await open()
+  await sessions.sendMessage(id, '生成一份报告')
+  expect((await sessions.getSession(id))?.messages.at(-1)).toMatchObject({ content: 'Here is your report.' })
+  const request = JSON.stringify(model.requests.at(-1)?.body)
+  expect(request).toContain('<digital_human_role_prompt')
+  expect(request).toContain('run-agent')
+  expect(rows(`SELECT session_id, status FROM execution_runs`)).toEqual([[id, 'succeeded']])
+})
+
+it('ends a shell that a turn has left running', async () => {
+  const input = { command: 'sleep 600', description: 'Serve', run_in_background: true }
+  model.reply({ tools: [{ name: 'Bash', input }] }, 'It runs.')
+  const id = await open()
+  await sessions.sendMessage(id, 'Start the server')
+  const shellId = events.find(event => event.type === 'shell_backgrounded')?.shellId ?? ''
+  const shells = new BackgroundShells(getDrellisClaudeConfigDir())
+  expect(await shells.find(shellId)).toMatchObject({ isRunning: true })
+  expect(await sessions.killShell(id, shellId)).toEqual({ success: true })
+  expect(await shells.find(shellId)).toMatchObject({ isRunning: false })
+})
+
+it('writes what the sessions still hold when the program quits', async () => {
+  const id = await open()
+  await sessions.appendLocalMessage(id, { role: 'user', content: 'Remember this' })
+  shell.app.quit()
+  expect(await shell.app.ended).toBe(0)
+  await expect(sessions.sendMessage(id, 'Too late')).rejects.toThrow('quitting')
+  const { databaseRuntime } = createAppBootstrapContext()
+  const stored = getSessionStateStore().loadSession(workspace.rootPath, id)
+  databaseRuntime.close()
+  expect(stored?.messages.map(({ content }) => content)).toEqual(['Remember this'])
+})

@@ -1,0 +1,64 @@
+import { PanelLeft } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { Outlet, useLocation } from 'react-router'
+import { workSpaceStore } from '../../shell/stores/workspace-store'
+import { cn, IconButton } from '../../ui'
+import { GlobalRunningBar } from '../running-apps/running-bar'
+import { AppUpdateNotice } from '../window/app-update-notice'
+import { ChromeMissingDialog } from '../window/chrome-missing-dialog'
+import { ContactUs } from '../window/contact-us'
+import { drawsWindowControls, hasButtonsInPage } from '../window/frame'
+import { WindowControls } from '../window/window-controls'
+import { SessionExpiredDialog } from './session-expired-dialog'
+import { LeftMenu } from './side-menu'
+import { useSidebarExpanded } from './use-sidebar-expanded'
+
+/** Header, menu and the page in its card. The flow editor has the whole width for itself. */
+export function Layout() {
+  const { pathname } = useLocation()
+  const [expanded, toggleSidebar] = useSidebarExpanded()
+  const content = useRef<HTMLElement>(null)
+  const isFlowEditor = pathname.startsWith('/taskFlowChart')
+
+  // The store keeps what went wrong for the pages that show the lists.
+  useEffect(() => void workSpaceStore.bootstrap().catch(() => {}), [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new page begins at its top.
+  useEffect(() => content.current?.scrollTo(0, 0), [pathname])
+
+  return (
+    <div className="flex h-screen flex-col overflow-hidden">
+      <header className="window-drag flex h-9 shrink-0 items-center gap-1 pl-2">
+        {!isFlowEditor && (
+          <IconButton
+            label={expanded ? '收起侧栏' : '展开侧栏'}
+            icon={<PanelLeft />}
+            tooltipSide="bottom"
+            className={cn(hasButtonsInPage && 'ml-20')}
+            onClick={toggleSidebar}
+          />
+        )}
+        <div className={cn('ml-auto flex items-center gap-1', !drawsWindowControls && 'pr-2')}>
+          <AppUpdateNotice />
+          <ContactUs />
+          {drawsWindowControls && <WindowControls className="ml-1" />}
+        </div>
+      </header>
+      <div className="flex min-h-0 flex-1">
+        {!isFlowEditor && <LeftMenu expanded={expanded} />}
+        <main
+          ref={content}
+          className={cn(
+            'min-w-0 flex-1 overflow-y-auto overflow-x-hidden bg-background',
+            !isFlowEditor && 'mr-2 mb-2 rounded-xl border shadow-card',
+            !isFlowEditor && !expanded && 'ml-2',
+          )}
+        >
+          <Outlet />
+        </main>
+      </div>
+      <SessionExpiredDialog />
+      <GlobalRunningBar />
+      <ChromeMissingDialog />
+    </div>
+  )
+}

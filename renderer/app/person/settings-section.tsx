@@ -1,0 +1,65 @@
+import { Download, ExternalLink, RefreshCw } from 'lucide-react'
+import { isMac } from '../../shell/host'
+import { chromeEnvironmentStore } from '../../shell/stores/chrome-environment-store'
+import { usePageState } from '../../shell/stores/page-store'
+import { settingsStore } from '../../shell/stores/settings-store'
+import { Badge, Button, cn, EllipsisText, FormRow, Switch } from '../../ui'
+import { useChromeCheck } from '../window/use-chrome-check'
+
+export function SettingsSection() {
+  const { minimize_to_tray, exit_show_toast } = usePageState(settingsStore, ({ settingData }) => settingData)
+  return (
+    <div className="divide-y px-4">
+      <ChromeRow />
+      <FormRow layout="beside" className="py-3.5" label="最小化到托盘" help="关闭窗口时最小化到系统托盘。">
+        <Switch checked={minimize_to_tray} onCheckedChange={checked => settingsStore.setMinimizeToTray(checked)} />
+      </FormRow>
+      {!isMac && (
+        <FormRow layout="beside" className="py-3.5" label="退出确认提示" help="关闭应用前显示确认提示。">
+          <Switch checked={exit_show_toast} onCheckedChange={checked => settingsStore.setExitShowToast(checked)} />
+        </FormRow>
+      )}
+    </div>
+  )
+}
+
+function ChromeRow() {
+  const { installed, executablePath, version } = usePageState(chromeEnvironmentStore, ({ info }) => info)
+  const { checking, recheck } = useChromeCheck('已成功检测到 Google Chrome 浏览器')
+  return (
+    <div className="flex items-center justify-between gap-6 py-3.5">
+      <div className="min-w-0">
+        <h2 className="flex items-center gap-2 font-medium">
+          Google Chrome 浏览器环境
+          <Badge tone={installed ? 'success' : 'warning'}>
+            {installed ? ['已就绪', version && `v${version}`].filter(Boolean).join(' ') : '未检测到'}
+          </Badge>
+        </h2>
+        <div title={executablePath ?? undefined}>
+          <EllipsisText className="mt-0.5 text-muted-foreground text-xs">
+            {installed
+              ? `已检测到本机 Chrome: ${executablePath || '已安装'}`
+              : '未检测到本机 Google Chrome，网页自动化与画布调试需要 Chrome 支持。'}
+          </EllipsisText>
+        </div>
+      </div>
+      <div className="flex shrink-0 gap-2">
+        {!installed && (
+          <Button size="sm" icon={<Download />} onClick={() => chromeEnvironmentStore.openDownloadPage()}>
+            下载 Chrome
+            <ExternalLink className="size-3.5!" />
+          </Button>
+        )}
+        <Button
+          size="sm"
+          title="重新检测 Chrome 安装状态"
+          disabled={checking}
+          icon={<RefreshCw className={cn(checking && 'animate-spin')} />}
+          onClick={recheck}
+        >
+          重新检测
+        </Button>
+      </div>
+    </div>
+  )
+}

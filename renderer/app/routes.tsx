@@ -1,0 +1,49 @@
+import { Navigate, type RouteObject } from 'react-router'
+import { lazyPages } from '../shell/lazy-pages'
+import { leftMenuRouters } from './left-menu'
+import { PageFailure } from './page-failure'
+import type { RouteEntry } from './route-entry'
+import { InitPage } from './start-gate/init-page'
+
+/** Drawn inside the frame, beside the pages of the menu. */
+const innerPages: RouteEntry[] = [
+  ...leftMenuRouters,
+  { path: '/taskFlowChart', name: '编辑器' },
+  { path: '/ai-workspaces/:wkpCode/chat', name: '数字伙伴对话' },
+  { path: '/ai-workspaces/:wkpCode/manage', name: '数字伙伴管理' },
+]
+
+const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
+  index
+    ? { index, element }
+    : { path, element: element ?? (children ? undefined : null), children: children?.map(toRoute) }
+
+/**
+ * No address checks who is signed in: the gate at "/init" and the frame do. Layout and sign-in window are fetched by
+ * the router, which shows the old page until they are there.
+ */
+export const routers: RouteObject[] = [
+  {
+    errorElement: <PageFailure />,
+    HydrateFallback: () => null,
+    children: [
+      { path: '/', element: <Navigate to="/init" replace /> },
+      {
+        lazy: async () => ({ Component: (await lazyPages.layout()).default }),
+        children: [{ errorElement: <PageFailure />, children: innerPages.map(toRoute) }],
+      },
+      { path: '/init', element: <InitPage /> },
+      ...(['login', 'register'] as const).map(
+        (loginState): RouteObject => ({
+          path: `/${loginState}`,
+          lazy: async () => {
+            const { Login } = await lazyPages.login()
+            return { element: <Login loginState={loginState} /> }
+          },
+        }),
+      ),
+      { path: '/test', lazy: async () => ({ Component: (await lazyPages.workbench()).Workbench }) },
+      { path: '*', element: <Navigate to="/" replace /> },
+    ],
+  },
+]

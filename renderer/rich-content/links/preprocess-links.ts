@@ -1,0 +1,91 @@
+import { LinkifyIt } from 'linkify-it'
+import { FILE_NAME_ENDING, FILE_PATH_PRETEST_REGEX, FILE_PATH_REGEX } from './file-extensions'
+import {
+  findCodeRanges,
+  findMarkdownLinkRanges,
+  findMarkupRanges,
+  isInside,
+  rangesOverlap,
+  type TextRange,
+} from './text-ranges'
+
+export interface DetectedLink extends TextRange {
+  type: 'url' | 'email' | 'file'
+  text: string
+  /** What the link leads to: an address with its scheme, or the path itself. */
+  url: string
+}
+
+const addresses = new LinkifyIt({ fuzzyLink: true })
+const MAY_HOLD_ADDRESS = /:\/\/|@|\/\/\w|\.\p{L}/u
+const PLACEHOLDER_URL_PATTERN = /\/\.{3}(?:[)/\s#?]|$)/
+
+/** Whether a part of the address was left out by its writer. */
+export const isPlaceholderUrl = (url: string) => PLACEHOLDER_URL_PATTERN.test(url)
+
+/** Links whose address was left out become their text. */
+export function stripPlaceholderLinks(text: string): string {
+  if (!text.includes('/...')) return text
+  const code = findCodeRanges(text)
+  return text.replace(/!?\[([^[\]]*)\]\(([^)]*)\)/g, (link: string, label: string, url: string, start: number) =>
+    label.trim() && isPlaceholderUrl(url) && !isInside(start, code) ? label : link,
+  )
+}
+
+/** Addresses and file paths that stand in a text without being marked as links. */
+export function detectLinks(text: string): DetectedLink[] {
+  const links = MAY_HOLD_ADDRESS.test(text) ? findAddresses(text) : []
+  const found = links.slice()
+  FILE_PATH_REGEX.lastIndex = 0
+  for (const { index: start, 0: path } of text.matchAll(FILE_PATH_REGEX)) {
+    const range = { start, end: start + path.length }
+    if (!found.some(link => rangesOverlap(link, range))) links.push({ type: 'file', text: path, url: path, ...range })
+  }
+  return links.sort((a, b) => a.start - b.start)
+}
+
+function findAddresses(text: string): DetectedLink[] {
+  const matches = (addresses.match(text) ?? []).map(({ schema, index, raw, url }) => ({ schema, index, raw, url }))
+  // The detector passes over an address that follows a Chinese character.
+  for (const { index } of text.matchAll(/https?:\/\//gi)) {
+    if (matches.some(match => match.index <= index && index < match.index + match.raw.length)) continue
+    const match = addresses.matchAtStart(text.slice(index))
+    if (match) matches.push({ schema: match.schema, index, raw: match.raw, url: match.url })
+  }
+  return matches.map(match => toLink(match.schema, match.index, match.raw, match.url))
+}
+
+function toLink(schema: string, index: number, raw: string, url: string): DetectedLink {
+  // A sentence without spaces runs into a bare domain: 见example.com
+  const sentence = schema ? '' : (/^\p{Script=Han}+(?=[a-z\d])/iu.exec(raw)?.[0] ?? '')
+  const shown = raw.slice(sentence.length)
+  // Emphasis that ends behind an address is no part of it.
+  const emphasis = /\*+$|\*\*/.exec(shown)
+  const text = emphasis ? shown.slice(0, emphasis.index) : shown
+  const address = url.replace(sentence, '').slice(0, text.length - shown.length || undefined)
+  const start = index + sentence.length
+  const range = { start, end: start + text.length }
+  if (schema === 'mailto:') return { type: 'email', text, url: address, ...range }
+  // "main.py" and "README.md" end like domains of Paraguay and Moldova.
+  const isFile = !schema && !/^www\.|\//i.test(text) && FILE_NAME_ENDING.test(text)
+  return isFile ? { type: 'file', text, url: text, ...range } : { type: 'url', text, url: address, ...range }
+}
+
+/** Makes addresses and file paths of a Markdown text clickable, and leaves code, markup and written links alone. */
+export function preprocessLinks(text: string): string {
+  const stripped = stripPlaceholderLinks(text)
+  if (!MAY_HOLD_ADDRESS.test(stripped) && !FILE_PATH_PRETEST_REGEX.test(stripped)) return stripped
+  const links = detectLinks(stripped)
+  if (links.length === 0) return stripped
+  const taken = [...findCodeRanges(stripped), ...findMarkdownLinkRanges(stripped), ...findMarkupRanges(stripped)]
+  let result = ''
+  let copied = 0
+  for (const link of links) {
+    if (isInside(link.start, taken)) continue
+    // "__init__.py" would turn bold.
+    const label = link.text.replaceAll('__', '\\_\\_')
+    result += `${stripped.slice(copied, link.start)}[${label}](${link.url})`
+    copied = link.end
+  }
+  return result + stripped.slice(copied)
+}

@@ -1,0 +1,69 @@
+import { pushes } from '../../../common/ipc/channels/pushes'
+import type { SessionEvent } from '../../../common/sessions/session-events'
+import { isRecord } from '../cloud/read-fields'
+import { getAiApi } from './bridge'
+import { mapDrellisEvent } from './map-session-event'
+import type { AITaskUpdateEvent } from './task-records'
+
+type Subscriber = (update: AITaskUpdateEvent) => void
+
+const subscribers = new Set<Subscriber>()
+
+/** Hears the changes of all conversations of all partners until the returned function is called. */
+export function onTaskUpdate(callback: Subscriber): () => void {
+  const subscriber: Subscriber = update => callback(update)
+  const stop = onSessionEvent(event => {
+    const update = mapDrellisEvent(event)
+    if (update) subscriber(update)
+  })
+  subscribers.add(subscriber)
+  return () => {
+    subscribers.delete(subscriber)
+    stop()
+  }
+}
+
+/**
+ * Sends on a timer of its own, so that the page shows the user's message first. Nobody waits for the answer, which comes
+ * when the turn has ended. A message that could not be sent ends its conversation as failed.
+ */
+export function sendAfterRender(sessionId: string, send: () => Promise<void>) {
+  setTimeout(async () => {
+    let isFailureKnown = false
+    const stop = onSessionEvent(event => {
+      if (event.sessionId === sessionId) isFailureKnown ||= event.type === 'error' || event.type === 'typed_error'
+    })
+    try {
+      await send()
+    } catch (error) {
+      console.error('发送消息失败:', error)
+      if (!isFailureKnown)
+        announceFailure(sessionId, (error instanceof Error && error.message) || '发送消息失败，请重试')
+    } finally {
+      stop()
+    }
+  }, 0)
+}
+
+function announceFailure(sessionId: string, error: string) {
+  const update = mapDrellisEvent({ type: 'error', sessionId, error })
+  if (update) for (const subscriber of subscribers) subscriber(update)
+}
+
+const onSessionEvent = (listener: (event: SessionEvent) => void) =>
+  getAiApi().on(pushes.sessionEvent.channel, (...args: unknown[]) => {
+    const event = findSessionEvent(args)
+    if (event) listener(event)
+  })
+
+/** The record that says whom the event concerns comes first; it has neither type nor session. */
+export function findSessionEvent(args: readonly unknown[]): SessionEvent | undefined {
+  for (const value of args) {
+    if (!isRecord(value)) continue
+    // Only the session manager sends on this channel.
+    if (value.type && value.sessionId) return value as unknown as SessionEvent
+    const inner = findSessionEvent([value.event, value.payload, value.data])
+    if (inner) return inner
+  }
+  return undefined
+}

@@ -1,0 +1,53 @@
+import type { SendMessageOptions, StoredAttachment, UploadDescriptor } from '../../../common/sessions/session-types'
+import { getAiApi, getDigitalHumanRuntimeApi } from './bridge'
+import { makeMessage } from './map-session'
+import type { AITaskMessage } from './task-records'
+
+/** What the user chose for a single turn. */
+export interface TurnOptions {
+  localKnowledgeFirst?: boolean
+  selectedOfficialToolSlugs?: string[]
+  /** A message of the program itself, which the user doesn't see. */
+  internal?: boolean
+}
+
+/** Only what is switched on; nothing when nothing is. */
+export function buildTurnMessageOptions(options: TurnOptions = {}): SendMessageOptions | undefined {
+  const { localKnowledgeFirst, selectedOfficialToolSlugs, internal } = options
+  const chosen: SendMessageOptions = {
+    ...(localKnowledgeFirst && { localKnowledgeFirst }),
+    ...(selectedOfficialToolSlugs?.length && { selectedOfficialToolSlugs }),
+    ...(internal && { internal }),
+  }
+  return Object.keys(chosen).length > 0 ? chosen : undefined
+}
+
+export const newOptimisticMessageId = () => `optimistic-user-${Date.now()}`
+
+/** The user's message as it stands there until the session manager repeats it under the same id. */
+export const makeOptimisticMessage = (id: string, prompt: string, attachments?: StoredAttachment[]): AITaskMessage =>
+  makeMessage(id, 'user', prompt, { attachments })
+
+/** In their order. One that fails fails the step, and then no message is sent. */
+export async function storeAttachmentsForSession(
+  sessionId: string,
+  attachments: readonly UploadDescriptor[] = [],
+): Promise<StoredAttachment[] | undefined> {
+  if (attachments.length === 0) return undefined
+  const api = getAiApi()
+  if (!('storeAttachment' in api)) throw new Error('当前运行环境不支持附件上传')
+  return Promise.all(attachments.map(attachment => api.storeAttachment(sessionId, attachment)))
+}
+
+/** Ties the conversation to the partner's role. The message goes out also when that fails. */
+export async function connectRuntime(
+  message: { sessionId: string; workspaceId: string; workspaceRoot: string; userMessage: string },
+  occasion: 'new session' | 'follow-up',
+) {
+  try {
+    await getDigitalHumanRuntimeApi().startIfMatched(message)
+  } catch (error) {
+    const { sessionId, workspaceId } = message
+    console.warn(`[digital-human:runtime] failed to connect runtime for ${occasion}`, { sessionId, workspaceId, error })
+  }
+}

@@ -1,0 +1,27 @@
+import { type AppListRequest, appInfo, appList, deleteApp as deletion } from '../../../common/cloud/apps'
+import {
+  type AppMove,
+  addAppToWorkspace as binding,
+  batchAddAppToWorkspace as bindings,
+  moveWorkspaceApp as move,
+} from '../../../common/cloud/partners'
+import { ask } from './http'
+import { readWholeList } from './whole-list'
+
+export const getAppList = (query: AppListRequest) => ask(appList, query)
+export const getAppInfo = (appCode: string) => ask(appInfo, { appCode })
+export const deleteApp = (appCode: string) => ask(deletion, { appCode })
+
+/** Every app of the account. */
+export const getAllAppList = (search?: string) =>
+  readWholeList(page => getAppList({ ...page, search }), '获取应用列表失败')
+
+export const addAppToWorkspace = (appCode: string, wkpCode: string) =>
+  ask(binding, { appCode, wkpCode }, { efficient: true })
+
+/** Store apps that the account lacks become its own first. */
+export const batchAddAppToWorkspace = (wkpCode: string, appCodeList: string[]) =>
+  ask(bindings, { wkpCode, appCodeList })
+
+/** Without a target the app only leaves its partner. */
+export const moveWorkspaceApp = (change: AppMove) => ask(move, change, { efficient: true })

@@ -1,0 +1,35 @@
+/** Readers for records whose fields may be missing or of another type. */
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const readArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** Also an empty text. */
+export const readString = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+
+/** Trimmed; nothing when it is blank. */
+export const normalizeOptionalText = (value: unknown): string | undefined => readString(value)?.trim() || undefined
+
+export function firstNonEmptyString(...values: unknown[]): string | undefined {
+  for (const value of values) {
+    const text = normalizeOptionalText(value)
+    if (text) return text
+  }
+  return undefined
+}
+
+export const readNumber = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+
+/** A text that is JSON, trimmed. */
+export function normalizeOptionalJson(value: unknown): string | undefined {
+  const text = normalizeOptionalText(value)
+  if (!text) return undefined
+  try {
+    JSON.parse(text)
+    return text
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,15 @@
+/** Pages whose code is fetched when they are first opened, and kept. The one place of `shell` that looks upwards. */
+export const lazyPages = {
+  layout: () => import('../app/layout/app'),
+  login: () => import('../app/login/login'),
+  workbench: () => import('../app/workbench/workbench'),
+}
+
+/** Those that the menu leads to. The agent library joins here with its page. */
+const menuPages: (() => Promise<unknown>)[] = []
+
+/** Fetches them ahead, so that they open at once. */
+export function preloadAiSessionPage() {
+  // Opening the page tries again, and says what went wrong.
+  for (const load of menuPages) load().catch(() => {})
+}
