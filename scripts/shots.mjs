@@ -6,6 +6,8 @@ import { dirname, extname, join, normalize, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { build } from './build.mjs'
+import { installFakeProgram } from './fake-program.mjs'
+import { APP_STATES } from './shots-app.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const pages = join(root, 'dist/pages')
@@ -16,7 +18,7 @@ const button = name => page => page.getByRole('button', { name, exact: true }).c
 const group = id => ({ tall: true, clip: `#${id}` })
 
 // `open` leads to the state; `tall` and `clip` show the whole of something that usually scrolls.
-const STATES = {
+const KIT_STATES = {
   'kit-actions': group('actions'),
   'kit-fields': group('fields'),
   'kit-forms': group('forms'),
@@ -49,6 +51,12 @@ const STATES = {
   },
 }
 
+// The kit needs no program behind it.
+const STATES = {
+  ...Object.fromEntries(Object.entries(KIT_STATES).map(([name, state]) => [name, { ...state, address: '/#/test' }])),
+  ...APP_STATES,
+}
+
 const wanted = process.argv.slice(2)
 const names = Object.keys(STATES).filter(name => wanted.length === 0 || wanted.some(part => name.includes(part)))
 
@@ -74,7 +82,7 @@ try {
 process.exit(failed ? 1 : 0)
 
 async function shoot(name, width) {
-  const { open, tall, clip } = STATES[name]
+  const { open, tall, clip, address = '/', program, ready } = STATES[name]
   const context = await browser.newContext({
     viewport: { width, height: tall ? 8000 : Math.round(width / 1.5) },
     locale: 'zh-CN',
@@ -83,8 +91,9 @@ async function shoot(name, width) {
   const page = await context.newPage()
   page.on('pageerror', error => report(name, error.stack))
   try {
-    await page.goto('http://korvane.localhost/')
-    await page.getByRole('heading').first().waitFor()
+    if (address === '/') await installFakeProgram(page, program)
+    await page.goto(`http://korvane.localhost${address}`)
+    await (ready ? ready(page) : page.getByRole('heading').first().waitFor())
     await page.evaluate(() => document.fonts.ready)
     await open?.(page)
     // Layers that were just opened come in within some frames.

@@ -55,7 +55,13 @@ export class BackgroundShells {
     const output = openSync(this.file(id, 'log'), 'ax', 0o600)
     const report = openSync(this.file(id, 'exit'), 'ax', 0o600)
     try {
-      const start = { shellArguments: ['-c', WATCHED_COMMAND, id, command], dangerouslyDisableSandbox, output, report, ownGroup: true }
+      const start = {
+        shellArguments: ['-c', WATCHED_COMMAND, id, command],
+        dangerouslyDisableSandbox,
+        output,
+        report,
+        ownGroup: true,
+      }
       const shell = await startShell(start, surroundings)
       await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command }), { mode: 0o600 })
       return {

@@ -1,5 +1,6 @@
 import { posix } from 'node:path'
 import { host } from '../host'
+import { MAX_PATH_LENGTH } from './paths'
 import { compileShellPathComponentPattern, hasShellPathPattern } from './shell-path-patterns'
 
 /** Only these folders themselves, not what lies in them. */
@@ -33,6 +34,7 @@ export function normalizeTarget(text: string, folder: string): string {
     .replace(HOME, () => host.homeDir())
     .replace(/^(?:~\+|\$PWD|\$\{PWD\})(?=$|\/)/, '.')
     .replaceAll('\\', '/')
+  if (path.length > MAX_PATH_LENGTH) return path
   const isAbsolute = /^(?:\/|[A-Za-z]:)/.test(path)
   return posix.normalize(isAbsolute || folder === '' ? path : `${folder}/${path}`).replace(/^\/\//, '/')
 }

@@ -10,9 +10,11 @@ export interface CodeButtonProps {
   /** Where the code goes, or nothing when the address breaks a rule; the field then says which. */
   receiver: () => Promise<CodeRequest | undefined>
   sentText: string
+  /** The next thing to do is to type the code. */
+  onSent: () => void
 }
 
-export function CodeButton({ receiver, sentText }: CodeButtonProps) {
+export function CodeButton({ receiver, sentText, onSent }: CodeButtonProps) {
   const [loading, setLoading] = useState(false)
   const [countdown, setCountdown] = useState(0)
   const counting = countdown > 0
@@ -31,6 +33,7 @@ export function CodeButton({ receiver, sentText }: CodeButtonProps) {
       if (code === 'success') {
         appToast.success(sentText)
         setCountdown(SECONDS_BETWEEN_CODES)
+        onSent()
       } else appToast.error(msg || '发送验证码失败')
     } catch (error) {
       // The client has told the user.

@@ -15,7 +15,7 @@ export function LoginFormSection() {
   return (
     <>
       <h2 className="mb-4 font-semibold text-2xl">登录</h2>
-      <Tabs label="登录方式" items={WAYS} value={way} onValueChange={setWay} panelClassName="pt-6">
+      <Tabs label="登录方式" items={WAYS} value={way} onValueChange={setWay} panelClassName="min-h-55 pt-6">
         {way === 'password' ? <EmailPasswordLoginForm /> : <PhoneCodeLoginForm />}
       </Tabs>
       <p className="mt-5 flex justify-center gap-1 text-muted-foreground">

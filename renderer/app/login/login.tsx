@@ -6,7 +6,7 @@ import { RegisterFormSection } from './register-form-section'
 
 /** Fills the window while nobody is signed in. */
 export const Login = ({ loginState }: { loginState: 'login' | 'register' }) => (
-  <div className="flex h-screen flex-col overflow-hidden">
+  <div className="flex h-screen flex-col overflow-hidden bg-background">
     <AuthWindowHeader />
     <div className="flex min-h-0 flex-1 p-2">
       <section

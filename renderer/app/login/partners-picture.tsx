@@ -5,18 +5,17 @@ interface Place {
   /** Degrees clockwise from the right, and pixels from the middle. */
   angle: number
   radius: number
-  colour: string
 }
 
 const RINGS = [88, 144, 200]
 
 const PLACES: Place[] = [
-  { Sign: ChartColumn, angle: -62, radius: 144, colour: 'text-brand' },
-  { Sign: Mail, angle: 24, radius: 144, colour: 'text-warning' },
-  { Sign: Table2, angle: 148, radius: 144, colour: 'text-success' },
-  { Sign: MessageCircle, angle: -132, radius: 200, colour: 'text-info' },
-  { Sign: FileText, angle: -14, radius: 200, colour: 'text-muted-foreground' },
-  { Sign: CalendarDays, angle: 98, radius: 200, colour: 'text-destructive' },
+  { Sign: ChartColumn, angle: -62, radius: 144 },
+  { Sign: Mail, angle: 24, radius: 144 },
+  { Sign: Table2, angle: 148, radius: 144 },
+  { Sign: MessageCircle, angle: -132, radius: 200 },
+  { Sign: FileText, angle: -14, radius: 200 },
+  { Sign: CalendarDays, angle: 98, radius: 200 },
 ]
 
 /** The product's sign, and round it what partners take off people's hands. An ornament. */
@@ -35,7 +34,7 @@ export const PartnersPicture = ({ logo }: { logo: string }) => (
       draggable={false}
       className="absolute inset-0 m-auto size-20 drop-shadow-[0_10px_22px_rgb(53_82_176/28%)]"
     />
-    {PLACES.map(({ Sign, angle, radius, colour }) => (
+    {PLACES.map(({ Sign, angle, radius }) => (
       <div
         key={angle}
         className="absolute flex size-11 -translate-1/2 items-center justify-center rounded-xl border border-black/4 bg-background shadow-[0_6px_18px_rgb(53_82_176/12%)]"
@@ -44,7 +43,7 @@ export const PartnersPicture = ({ logo }: { logo: string }) => (
           top: `calc(50% + ${Math.sin((angle * Math.PI) / 180) * radius}px)`,
         }}
       >
-        <Sign className={`size-5 ${colour}`} />
+        <Sign className="size-5 text-brand" />
       </div>
     ))}
   </div>

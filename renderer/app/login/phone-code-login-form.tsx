@@ -11,7 +11,7 @@ import { finishSignIn } from './finish-sign-in'
 
 export function PhoneCodeLoginForm() {
   const navigate = useNavigate()
-  const { register, handleSubmit, trigger, getValues, formState } = useForm({
+  const { register, handleSubmit, trigger, getValues, setFocus, formState } = useForm({
     resolver: zodResolver(codeLoginRules),
     defaultValues: { phone: '', messageCode: '' },
   })
@@ -48,6 +48,7 @@ export function PhoneCodeLoginForm() {
         after={
           <CodeButton
             sentText="验证码已发送到您的手机"
+            onSent={() => setFocus('messageCode')}
             receiver={async () =>
               (await trigger('phone')) ? { type: 1, phone: getValues('phone').trim() } : undefined
             }

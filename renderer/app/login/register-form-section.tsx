@@ -12,7 +12,7 @@ import { rememberLogin } from './remembered-login'
 
 export function RegisterFormSection() {
   const navigate = useNavigate()
-  const { register, handleSubmit, trigger, getValues, formState } = useForm({
+  const { register, handleSubmit, trigger, getValues, setFocus, formState } = useForm({
     resolver: zodResolver(registrationRules),
     defaultValues: { username: '', email: '', messageCode: '', password: '' },
   })
@@ -65,6 +65,7 @@ export function RegisterFormSection() {
           after={
             <CodeButton
               sentText="验证码已发送到您的邮箱"
+              onSent={() => setFocus('messageCode')}
               receiver={async () =>
                 (await trigger('email')) ? { type: 2, email: getValues('email').trim() } : undefined
               }
