@@ -4,6 +4,10 @@ export interface RunConfig {
   /** The folder for results; empty for the usual place. */
   savePath: string
   browserEngine: BrowserEngine
+  /** The browser program; the installed Chrome unless given. */
+  browserPath?: string | null
+  /** The browser's profile folder; the partner's own unless given. */
+  userDir?: string | null
 }
 
 export type BrowserEngine = 'playwright' | 'drissionpage'
@@ -62,4 +66,41 @@ export interface AppInputConfig {
 export interface StructuredRunParams {
   runConfig: RunConfig
   globalParams: GlobalParam[]
+}
+
+/** Older documents keep the run configuration, or parts of it, beside `runConfig`. */
+interface RunConfigDocument extends Partial<Omit<RunConfig, 'browserEngine'>> {
+  runConfig?: Partial<RunConfig> | null
+  browserEngine?: string | null
+  browser_engine?: string | null
+}
+
+/** The run configuration that an app's document describes. */
+export function buildRunConfig(schema: RunConfigDocument): RunConfig {
+  const own = schema.runConfig ?? {}
+  const built: RunConfig = {
+    outputFormat: own.outputFormat || schema.outputFormat || DEFAULT_RUN_CONFIG.outputFormat,
+    savePath: own.savePath || schema.savePath || DEFAULT_RUN_CONFIG.savePath,
+    browserEngine: normalizeBrowserEngine(own.browserEngine ?? schema.browserEngine ?? schema.browser_engine),
+  }
+  for (const field of ['browserPath', 'userDir'] as const) {
+    const holder = [own, schema].find(part => field in part)
+    if (holder) built[field] = holder[field]
+  }
+  return built
+}
+
+/** Lays values that were stored earlier over an app's present parameters. Those that the app has dropped go. */
+export function mergeRunParams(
+  template: StructuredRunParams,
+  stored: Partial<StructuredRunParams>,
+): StructuredRunParams {
+  const runConfig = { ...template.runConfig, ...stored.runConfig }
+  return {
+    runConfig: { ...runConfig, browserEngine: normalizeBrowserEngine(runConfig.browserEngine) },
+    globalParams: (template.globalParams ?? []).map(param => {
+      const saved = stored.globalParams?.findLast(({ id }) => id === param.id)
+      return saved ? { ...param, value: saved.value } : param
+    }),
+  }
 }

@@ -98,11 +98,7 @@ export const APP_STATES = {
   'frame-downloading': { ...frame, open: inOrder(update.found, update.half, button('新版本')) },
   'frame-downloaded': { ...frame, open: update.done },
   'frame-install': { ...frame, open: inOrder(update.found, update.done, button('新版本')) },
-  'frame-chrome': {
-    ...frame,
-    program: { answers: { 'settings:get-browser-env': { installed: false, executablePath: null, version: null } } },
-    open: page => page.evaluate(() => window.showChromeDialog?.()),
-  },
+  'frame-chrome': { address: '/#/test', open: button('缺少 Chrome') },
   'runs-bar': { ...frame, open: runs },
   'runs-log': {
     ...frame,

@@ -2,14 +2,9 @@ import { resolveLocalPrincipalId } from '../../common/apps/account'
 import { pushes } from '../../common/ipc/channels/pushes'
 import { getCurrentAuthProfile } from '../apps/account/current-profile'
 import { RememberedPassword } from '../apps/account/remembered-password'
-import type { DigitalHumanRuntimeService } from '../digital-humans/runtime/digital-human-runtime-service'
-import type { RunnableAgentService } from '../partners/agents/runnable-agent-service'
-import type { AiSessionService } from '../partners/facade/ai-session-service'
-import type { WorkspaceSessionService } from '../partners/profile/workspace-session-service'
-import type { SessionManager } from '../sessions/session-manager'
 import { log } from '../shell/logging/product-log'
 import { addSessionEventObserver } from '../shell/session-event-bridge'
-import type { AppBootstrapContext } from '../shell/wiring/context'
+import type { AppBootstrapContext, LateServices } from '../shell/wiring/context'
 import { registerAuthIpc } from './account/auth-ipc'
 import type { UnattendedWork } from './account/signed-in-gate'
 import { registerAiDialogIpc, registerAiSessionIpc } from './ai-session-ipc'
@@ -34,13 +29,8 @@ import { registerWorkspaceIpc } from './system/workspace-ipc'
 import { registerWorkspaceBridgeIpc } from './workspace-bridge-ipc'
 
 /** The services behind the channels, by their names in the context. */
-export interface PresentationServices {
-  sessionManager: SessionManager
-  aiSessionService: AiSessionService
+export interface PresentationServices extends LateServices {
   cliConnectorService: CliConnectors
-  runnableAgentService: RunnableAgentService
-  workspaceSessionService: WorkspaceSessionService
-  digitalHumanRuntimeService: DigitalHumanRuntimeService
   workspaceContentSessionService: ContentUploads
 
   actuatorServer: NonNullable<UnattendedWork['executor']>

@@ -85,6 +85,19 @@ it('lets a partner answer in its role, and records the run of a file that it mak
   expect(rows(`SELECT session_id, status FROM execution_runs`)).toEqual([[id, 'succeeded']])
 })
 
+it("follows a partner's rules, and says when its apps have changed", async () => {
+  const { workspaceService, workspaceSessionService: partners, aiSessionService: conversations } = context
+  await workspaceService.syncWorkspaceCacheWorkspaces([{ wkpCode: 'W1', wkpName: 'Sales', ownerDir: 'sales' }])
+  partners?.writeContextFile('W1', '# House rules')
+  const { id = '' } = (await conversations?.createLocalProductTaskSession({ wkpCode: 'W1' })) ?? {}
+  model.reply('Hello.')
+  await sessions.sendMessage(id, 'Hello')
+  expect(JSON.stringify(model.requests.at(-1)?.body.system)).toContain('House rules')
+  const app = { appCode: 'A1', wkpCode: 'W1', appName: 'Search', source: 0 }
+  workspaceService.syncWorkspaceCacheAppInstances([app])
+  await vi.waitFor(() => expect(events.find(({ type }) => type === 'app_toolset_stale')?.sessionId).toBe(id))
+})
+
 it('ends a shell that a turn has left running', async () => {
   const input = { command: 'sleep 600', description: 'Serve', run_in_background: true }
   model.reply({ tools: [{ name: 'Bash', input }] }, 'It runs.')

@@ -1,8 +1,9 @@
 import { registerPresentation } from '../ipc/register-presentation'
 import { setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
 import type { AppBootstrapContext } from './wiring/context'
-import { createDigitalHumanRuntime, preparePython } from './wiring/digital-human-runtime'
+import { preparePython } from './wiring/digital-human-runtime'
 import { ensurePartnerFolders } from './wiring/partner-folders'
+import { createPartnerServices, followAppChanges, refreshAccountModel } from './wiring/partners'
 import { createSessionRuntimeHooks } from './wiring/runtime-hooks'
 import { startSessionManager } from './wiring/session-manager'
 
@@ -11,11 +12,13 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   ensurePartnerFolders(context.workspaceBridgeService)
   context.eventBus.initEventPipe()
   context.sessionManager = await startSessionManager()
-  const digitalHumanRuntime = createDigitalHumanRuntime(context)
-  context.digitalHumanRuntimeService = digitalHumanRuntime
-  setSessionRuntimeHooks(createSessionRuntimeHooks(context.databaseRuntime, digitalHumanRuntime))
+  const partners = createPartnerServices(context, context.sessionManager)
+  Object.assign(context, partners)
+  followAppChanges(context, context.sessionManager)
+  setSessionRuntimeHooks(createSessionRuntimeHooks(context, partners))
   registerPresentation(context)
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()
-  void preparePython(digitalHumanRuntime)
+  void refreshAccountModel(partners)
+  void preparePython(partners.digitalHumanRuntimeService)
 }

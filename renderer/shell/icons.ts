@@ -44,7 +44,7 @@ const DRAWINGS: Record<string, readonly [colour: string, lines: string]> = {
   'file-type-text': ['#7b8494', LINES],
   'file-type-typescript': ['#3271c4', `<path d="M8.5 15.5h6.5M11.7 15.5v8"/>${S}`],
   'file-type-video': ['#c24a86', '<path d="M13 14.8v9.4l7.5-4.7z" fill="#fff"/>'],
-  'file-type-word': ['#2f6bc9', '<path d="m8.5 15.5 2.3 8 3.2-7 2 0 3.2 7 2.3-8"/>'],
+  'file-type-word': ['#2f6bc9', '<path d="m8.5 15.5 3 8 4.5-7 4.5 7 3-8"/>'],
   'file-type-xml': ['#4f9a8b', `${BRACKETS}<path d="m17.3 14.8-2.6 9.4"/>`],
   'file-type-yaml': ['#a2526b', '<path d="M9 15.5h6M12 19.5h6M12 23.5h6M21 19.5h2M18 15.5h5"/>'],
   'file-type-zip': [

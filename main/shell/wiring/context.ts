@@ -1,4 +1,7 @@
 import type { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
+import type { RunnableAgentService } from '../../partners/agents/runnable-agent-service'
+import type { AiSessionService } from '../../partners/facade/ai-session-service'
+import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
 import type { SessionManager } from '../../sessions/session-manager'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
@@ -6,13 +9,21 @@ import type { OutboxDispatcher } from '../../store/outbox-dispatcher'
 import type { Infrastructure } from './infrastructure'
 import type { Services } from './services'
 
+export interface PartnerServices {
+  aiSessionService: AiSessionService
+  runnableAgentService: RunnableAgentService
+  digitalHumanRuntimeService: DigitalHumanRuntimeService
+  workspaceSessionService: WorkspaceSessionService
+}
+
+/** These come one after the other, while the program can already be asked to quit. */
+export interface LateServices extends PartnerServices {
+  sessionManager: SessionManager
+}
+
 /** Everything that lives as long as the process. Start-up builds it once and hands it to whoever needs a service. */
-export interface AppBootstrapContext extends Infrastructure, Services {
+export interface AppBootstrapContext extends Infrastructure, Services, Partial<LateServices> {
   databaseRuntime: DatabaseRuntime
   fileAssetService: FileAssetService
   outboxDispatcher: OutboxDispatcher
-
-  // These come one after the other, while the program can already be asked to quit.
-  sessionManager?: SessionManager
-  digitalHumanRuntimeService?: DigitalHumanRuntimeService
 }

@@ -1,26 +1,29 @@
 import { desktopShell } from '../../../platform/desktop-shell/main'
+import type { RuntimePythonEnsureInput } from '../../digital-humans/environments/python-environment'
 import { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
+import type { RunnableAgentResolver } from '../../digital-humans/runtime/runtime-agent-executor'
 import { log } from '../logging/product-log'
 import type { AppBootstrapContext } from './context'
 
-export function createDigitalHumanRuntime({
-  databaseRuntime,
-  fileAssetService,
-}: Pick<AppBootstrapContext, 'databaseRuntime' | 'fileAssetService'>): DigitalHumanRuntimeService {
-  const { appPath, resourcesPath, isPackaged } = desktopShell().app
-  return new DigitalHumanRuntimeService({
-    databaseRuntime,
-    fileAssetService,
-    // Nobody can store agents, so there is none to find.
-    agentResolver: { get: () => undefined },
-    runtimePythonEnvironment: {
-      baseEnv: {
-        DRELLIS_APP_ROOT: appPath,
-        DRELLIS_RESOURCES_PATH: resourcesPath,
-        DRELLIS_IS_PACKAGED: isPackaged ? '1' : '0',
-      },
-    },
+export const createDigitalHumanRuntime = (
+  { databaseRuntime, fileAssetService }: Pick<AppBootstrapContext, 'databaseRuntime' | 'fileAssetService'>,
+  agentResolver: RunnableAgentResolver,
+): DigitalHumanRuntimeService =>
+  new DigitalHumanRuntimeService({
+    ...{ databaseRuntime, fileAssetService, agentResolver },
+    runtimePythonEnvironment: pythonDefaults(),
   })
+
+/** Tells the search for a Python where this installation lies. */
+export function pythonDefaults(): RuntimePythonEnsureInput {
+  const { appPath, resourcesPath, isPackaged } = desktopShell().app
+  return {
+    baseEnv: {
+      DRELLIS_APP_ROOT: appPath,
+      DRELLIS_RESOURCES_PATH: resourcesPath,
+      DRELLIS_IS_PACKAGED: isPackaged ? '1' : '0',
+    },
+  }
 }
 
 /** Makes the Python that digital humans work with, when it is missing. Nobody waits for it. */

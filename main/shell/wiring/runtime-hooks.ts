@@ -1,17 +1,17 @@
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { ContentRuns } from '../../content/session/content-runs'
-import type { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
 import type { SessionIdentity, SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
-import type { DatabaseRuntime } from '../../store/database-runtime'
 import { AppStorageInitializer, getAppStorageLayout } from '../../store/storage-layout'
+import type { AppBootstrapContext, PartnerServices } from './context'
+import { findPartnerCode } from './partners'
 
 /** How sessions reach the services around them. What isn't here keeps the harmless default of the sessions. */
 export function createSessionRuntimeHooks(
-  database: DatabaseRuntime,
-  runtime: DigitalHumanRuntimeService,
+  { databaseRuntime, workspaceBridgeService }: AppBootstrapContext,
+  { digitalHumanRuntimeService: runtime, workspaceSessionService: partners }: PartnerServices,
 ): Partial<SessionRuntimeHooks> {
   const { runtimeService } = runtime
-  const contentRuns = new ContentRuns(database)
+  const contentRuns = new ContentRuns(databaseRuntime)
   const storage = new AppStorageInitializer(getAppStorageLayout())
   return {
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),
@@ -20,10 +20,13 @@ export function createSessionRuntimeHooks(
       storage.ensureWorkspaceRoot(session.workspaceRootPath)
       return isDigitalHuman(session) ? runtime.ensureSession(runtimeSession(session)) : undefined
     },
-    prepareTurnRuntimePolicy: turn =>
-      isDigitalHuman(turn)
-        ? runtime.prepareTurnPromptPolicy({ ...runtimeSession(turn), userMessage: turn.message })
-        : undefined,
+    prepareTurnRuntimePolicy(turn) {
+      const { businessWorkspaceCode, agentId, workspaceRootPath, message: userMessage } = turn
+      const code = businessWorkspaceCode || agentId || findPartnerCode(workspaceBridgeService, workspaceRootPath)
+      if (!code && !isDigitalHuman(turn)) return undefined
+      const extraPromptSections = code ? partners.getRuntimePromptExtraSections(code) : []
+      return runtime.prepareTurnPromptPolicy({ ...runtimeSession(turn), userMessage, extraPromptSections })
+    },
     writeRuntimeMemory(memory) {
       if (!isDigitalHuman(memory)) return undefined
       const { sessionId, kind, content, confidence } = memory

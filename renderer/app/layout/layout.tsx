@@ -23,7 +23,7 @@ export function Layout() {
   // The store keeps what went wrong for the pages that show the lists.
   useEffect(() => void workSpaceStore.bootstrap().catch(() => {}), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new page begins at its top.
-  useEffect(() => content.current?.scrollTo(0, 0), [pathname])
+  useEffect(() => void content.current?.scrollTo(0, 0), [pathname])
 
   return (
     <div className="flex h-screen flex-col overflow-hidden">

@@ -58,7 +58,7 @@ function MenuGroup({ menus }: { menus: MenuPlace[] }) {
               preload?.()
               void navigate(key === '/discover' ? '/discover/partners' : key)
             }}
-            className="flex h-8 select-none items-center gap-2.5 rounded-md px-2.5 text-left transition-colors hover:bg-hover active:bg-pressed aria-[current=page]:bg-pressed aria-[current=page]:font-medium [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-muted-foreground aria-[current=page]:[&>svg]:text-brand"
+            className="flex h-8 select-none items-center gap-2.5 rounded-md px-2.5 text-left transition-colors hover:bg-hover active:bg-pressed aria-[current=page]:bg-background aria-[current=page]:font-medium aria-[current=page]:shadow-card [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-muted-foreground aria-[current=page]:[&>svg]:text-brand"
           >
             {icon}
             <span className="truncate">{name}</span>

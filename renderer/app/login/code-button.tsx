@@ -43,14 +43,10 @@ export function CodeButton({ receiver, sentText, onSent }: CodeButtonProps) {
   }
 
   return (
-    <Button
-      variant="link"
-      className="mr-1.5 border-l py-0.5 pl-3 tabular-nums"
-      loading={loading}
-      disabled={counting}
-      onClick={requestCode}
-    >
-      {counting ? `${countdown}s重试` : '获取验证码'}
-    </Button>
+    <span className="mr-1.5 border-l pl-3">
+      <Button variant="link" className="tabular-nums" loading={loading} disabled={counting} onClick={requestCode}>
+        {counting ? `${countdown}s重试` : '获取验证码'}
+      </Button>
+    </span>
   )
 }

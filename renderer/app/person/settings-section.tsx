@@ -35,13 +35,11 @@ function ChromeRow() {
             {installed ? ['已就绪', version && `v${version}`].filter(Boolean).join(' ') : '未检测到'}
           </Badge>
         </h2>
-        <div title={executablePath ?? undefined}>
-          <EllipsisText className="mt-0.5 text-muted-foreground text-xs">
-            {installed
-              ? `已检测到本机 Chrome: ${executablePath || '已安装'}`
-              : '未检测到本机 Google Chrome，网页自动化与画布调试需要 Chrome 支持。'}
-          </EllipsisText>
-        </div>
+        <EllipsisText className="mt-0.5 text-muted-foreground text-xs">
+          {installed
+            ? `已检测到本机 Chrome: ${executablePath || '已安装'}`
+            : '未检测到本机 Google Chrome，网页自动化与画布调试需要 Chrome 支持。'}
+        </EllipsisText>
       </div>
       <div className="flex shrink-0 gap-2">
         {!installed && (

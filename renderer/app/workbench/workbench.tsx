@@ -3,6 +3,7 @@ import { Actions } from './actions'
 import { Data } from './data'
 import { Fields } from './fields'
 import { Forms } from './forms'
+import { Frame } from './frame'
 import { Layers } from './layers'
 import { Pages } from './pages'
 
@@ -13,6 +14,7 @@ const GROUPS = [
   { id: 'layers', title: '浮层与反馈' },
   { id: 'data', title: '数据' },
   { id: 'pages', title: '页面与图片' },
+  { id: 'frame', title: '窗口' },
 ]
 
 /** Shows every part of the kit in its states. */
@@ -40,6 +42,7 @@ export const Workbench = () => (
           <Layers />
           <Data />
           <Pages />
+          <Frame />
         </div>
       </ScrollArea>
     </main>

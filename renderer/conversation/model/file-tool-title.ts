@@ -1,4 +1,4 @@
-import { isRecord } from '../../shell/cloud/read-fields'
+import { isRecord, normalizeOptionalText } from '../../shell/cloud/read-fields'
 import { hasCjkText, localizeToolDisplayName, normalizeToolKey } from './tool-names'
 
 const MAX_DEPTH = 5
@@ -44,7 +44,7 @@ function confirmedAction(result: Record<string, unknown> | undefined): 'created'
 }
 
 const hasTexts = (record: Record<string, unknown>, ...names: string[]): boolean =>
-  names.every(name => String(record[name] ?? '').trim() && typeof record[name] === 'string')
+  names.every(name => normalizeOptionalText(record[name]))
 
 /** The record that a tool has returned, out of the JSON texts and text parts in which it is wrapped. */
 export function unwrapStructuredValue(value: unknown, depth = 0): Record<string, unknown> | undefined {

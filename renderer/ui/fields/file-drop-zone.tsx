@@ -8,7 +8,11 @@ export interface FileDropZoneProps {
   title: ReactNode
   /** Which files fit. */
   hint?: ReactNode
+  /** Words that look like a button, where the sentence alone does not say that one can click. */
+  action?: ReactNode
   onFiles: (files: File[]) => void
+  /** None of the files fits `accept`. */
+  onRefused?: () => void
   /** As in a file input, such as ".zip" or "image/*". Other dropped files are left out. */
   accept?: string
   multiple?: boolean
@@ -20,7 +24,9 @@ export interface FileDropZoneProps {
 export function FileDropZone({
   title,
   hint,
+  action,
   onFiles,
+  onRefused,
   accept,
   multiple = false,
   disabled = false,
@@ -33,6 +39,7 @@ export function FileDropZone({
   const take = (files: FileList | null) => {
     const fitting = [...(files ?? [])].filter(file => acceptsFile(accept, file)).slice(0, multiple ? undefined : 1)
     if (fitting.length > 0) onFiles(fitting)
+    else if (files?.length) onRefused?.()
   }
   return (
     <>
@@ -63,6 +70,7 @@ export function FileDropZone({
         </span>
         <span className="font-medium">{title}</span>
         {hint && <span className="text-muted-foreground text-xs">{hint}</span>}
+        {action && <span className="mt-1 font-medium text-brand-text">{action}</span>}
       </button>
       <input
         ref={input}

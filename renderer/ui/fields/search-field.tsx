@@ -53,7 +53,7 @@ export function SearchField({
         value && !props.disabled ? (
           <IconButton
             size="xs"
-            label="清空"
+            label="清空搜索"
             icon={<X />}
             onClick={() => {
               onValueChange('')

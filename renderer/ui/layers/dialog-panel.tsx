@@ -55,7 +55,7 @@ export function DialogPanel({
         </div>
         {actions}
       </header>
-      <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', bodyClassName)}>{children}</div>
+      {children && <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', bodyClassName)}>{children}</div>}
       {footer && <footer className="flex flex-wrap justify-end gap-2 border-t px-5 py-3">{footer}</footer>}
     </>
   )

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import { buildRunConfig, type GlobalParam, mergeRunParams, type StructuredRunParams } from './run-params'
+
+it.each([
+  ['nothing', {}, { outputFormat: 'csv', savePath: '', browserEngine: 'playwright' }],
+  [
+    'an older document',
+    { runConfig: { outputFormat: '' }, outputFormat: 'xlsx', browser_engine: 'DP' },
+    { outputFormat: 'xlsx', savePath: '', browserEngine: 'drissionpage' },
+  ],
+  [
+    'a browser that was taken back',
+    { runConfig: { browserPath: null }, browserPath: '/usr/bin/chrome', userDir: '/profile' },
+    { outputFormat: 'csv', savePath: '', browserEngine: 'playwright', browserPath: null, userDir: '/profile' },
+  ],
+])('reads the run configuration of %s', (_, schema, config) => {
+  expect(buildRunConfig(schema)).toEqual(config)
+})
+
+it('keeps stored values for the parameters that the app still has', () => {
+  const param = (id: string, value: string) => ({ id, value, name: id }) as GlobalParam
+  const template: StructuredRunParams = {
+    runConfig: { outputFormat: 'csv', savePath: '', browserEngine: 'drissionpage' },
+    globalParams: [param('a', '1'), param('b', '2')],
+  }
+  expect(mergeRunParams(template, {})).toEqual(template)
+  const merged = mergeRunParams(template, {
+    runConfig: { outputFormat: 'xlsx', savePath: '/results', browserEngine: '' as 'playwright' },
+    globalParams: [param('b', ''), param('gone', '3')],
+  })
+  expect(merged.runConfig).toEqual({ outputFormat: 'xlsx', savePath: '/results', browserEngine: 'playwright' })
+  expect(merged.globalParams.map(({ id, value }) => [id, value])).toEqual([
+    ['a', '1'],
+    ['b', ''],
+  ])
+})

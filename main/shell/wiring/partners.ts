@@ -1,0 +1,71 @@
+import { HttpRequestClient } from '../../apps/cloud/cloud-http-client'
+import { normalizeWorkspaceRootKey } from '../../config/workspaces'
+import { createRunnableAgentService } from '../../partners/agents/create-runnable-agent-service'
+import { createAiSessionService } from '../../partners/facade/create-ai-session-service'
+import { createSourceScopeGateway } from '../../partners/facade/source-scope'
+import type { BusinessWorkspaces } from '../../partners/profile/business-workspaces'
+import { createWorkspaceSessionService } from '../../partners/profile/create-workspace-session-service'
+import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
+import type { SessionManager } from '../../sessions/session-manager'
+import { log } from '../logging/product-log'
+import { runtimeResourcesRoot } from '../resources'
+import type { AppBootstrapContext, PartnerServices } from './context'
+import { createDigitalHumanRuntime, pythonDefaults } from './digital-human-runtime'
+
+/** The partners, and what they need of each other: sessions, roles, profiles and small agents. */
+export function createPartnerServices(context: AppBootstrapContext, sessions: SessionManager): PartnerServices {
+  const { databaseRuntime: database, fileAssetService: files, workspaceBridgeService: workspaces } = context
+  const findCode = (folder: string) => findPartnerCode(workspaces, folder)
+
+  const cloud = new HttpRequestClient()
+  const aiSessionService = createAiSessionService({ sessions, files, cloud, resourcesRoot: runtimeResourcesRoot() })
+  aiSessionService.ensureOfficialConnectorSources()
+  const runnableAgentService = createRunnableAgentService({
+    ...{ database, files, sessions: aiSessionService, findPartnerCode: findCode },
+    partners: (): WorkspaceSessionService => workspaceSessionService,
+  })
+  const digitalHumanRuntimeService = createDigitalHumanRuntime(context, {
+    get: slug => runnableAgentService.getAgent(slug),
+  })
+  const { runtimeService } = digitalHumanRuntimeService
+  runnableAgentService.setRuntimeRunner(runtimeService)
+  const workspaceSessionService = createWorkspaceSessionService({
+    ...{ database, files, workspaces, agents: runnableAgentService, sessions: aiSessionService },
+    ...{ runtimeHome: runtimeService.runtimeHome, pythonDefaults: pythonDefaults() },
+  })
+  aiSessionService.setProductTaskWorkspaceGateway(workspaceSessionService)
+  aiSessionService.setSourceScopeGateway(createSourceScopeGateway(findCode, workspaceSessionService))
+  return { aiSessionService, runnableAgentService, digitalHumanRuntimeService, workspaceSessionService }
+}
+
+/** The partner whose folder it is. */
+export function findPartnerCode(partners: BusinessWorkspaces, folder: string): string | undefined {
+  const key = normalizeWorkspaceRootKey(folder)
+  const isThere = (path: string | null) => path !== null && normalizeWorkspaceRootKey(path) === key
+  return partners.listWorkspaces().find(({ wkpCode }) => isThere(partners.getWorkspaceLocalPath(wkpCode)))?.wkpCode
+}
+
+/** Open conversations go on with the apps that they know, and say that there are newer ones. */
+export function followAppChanges({ workspaceService }: AppBootstrapContext, sessions: SessionManager): void {
+  workspaceService.on('workspaceAppsChanged', async ({ revisions, reason }) => {
+    try {
+      for (const [wkpCode, change] of Object.entries(revisions)) {
+        const staleCount = await sessions.markWorkspaceAppToolsetsStale(wkpCode, { reason, ...change })
+        const message = '[workspace-app-runtime] marked sessions stale after APP catalog change'
+        if (staleCount > 0) log.info(message, { wkpCode, staleCount, ...change })
+      }
+    } catch (error) {
+      log.warn('[workspace-app-runtime] failed to mark sessions stale', error instanceof Error ? error.message : error)
+    }
+  })
+}
+
+/** The account's language model may have changed since the last start. Without a connection the stored one stays. */
+export async function refreshAccountModel({ aiSessionService }: PartnerServices): Promise<void> {
+  try {
+    await aiSessionService.ensureServerManagedLlmConnection('app-bootstrap')
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : error
+    log.error('[cloud-llm-main] app-bootstrap managed LLM bootstrap failed:', reason)
+  }
+}

@@ -1,0 +1,50 @@
+import type { AITask, AITaskMessage } from '../../shell/bridge/task-records'
+import { INTERRUPTION_NOTICE } from '../model/turns'
+
+/** Nothing arrives any more: what has come of a text stays as it is, and a tool that still ran was cut off. */
+export function settleMessageAfterStop(message: AITaskMessage): AITaskMessage {
+  const { type, isPending, reasoningLoading, status, streamState } = message
+  if (!isPending && !reasoningLoading && status !== 'loading') return message
+  const isCutOff = type === 'tool' || type === 'system'
+  return {
+    ...message,
+    isPending: false,
+    reasoningLoading: false,
+    streamState: streamState === 'pending' ? 'final' : streamState,
+    status: status === 'loading' ? (isCutOff ? 'abort' : undefined) : status,
+  }
+}
+
+/** The same list when nothing in it was open. */
+export function settleMessages(messages: AITaskMessage[]): AITaskMessage[] {
+  const settled = messages.map(settleMessageAfterStop)
+  return settled.some((message, index) => message !== messages[index]) ? settled : messages
+}
+
+/** The conversation as the user's stop leaves it, before the main process knows of the stop. */
+export const interruptTaskLocally = (task: AITask): AITask => ({
+  ...task,
+  status: 'interrupted',
+  updatedAt: new Date().toISOString(),
+  messages: endInterruptedTurn(task.messages),
+})
+
+/** Messages that waited for the turn to end. A stop takes them back. */
+export const getWaitingMessages = (messages: readonly AITaskMessage[]): AITaskMessage[] =>
+  messages.filter(({ type, isPending }) => type === 'user' && isPending)
+
+/** Leaves the messages as the main process stores them: with a notice, and without those that still waited. */
+export function endInterruptedTurn(messages: AITaskMessage[]): AITaskMessage[] {
+  const waiting = getWaitingMessages(messages)
+  const said = settleMessages(waiting.length > 0 ? messages.filter(message => !waiting.includes(message)) : messages)
+  const turn = said.slice(said.findLastIndex(({ type }) => type === 'user') + 1)
+  if (said.length === 0 || turn.some(({ content }) => content === INTERRUPTION_NOTICE)) return said
+  const now = new Date()
+  const notice: AITaskMessage = {
+    id: `interrupted-${now.getTime()}`,
+    type: 'system',
+    content: INTERRUPTION_NOTICE,
+    timestamp: now.toISOString(),
+  }
+  return [...said, notice]
+}

@@ -1,0 +1,64 @@
+import { scheduledTask } from '../../../common/ipc/channels/apps'
+import { getAiApi, getWorkspaceSessionApi, pageGlobals } from '../../shell/bridge/bridge'
+import { aiBridge } from '../../shell/bridge/ai-bridge'
+import { call } from '../../shell/bridge/call'
+import { isConnectorConnected } from '../../shell/connectors'
+import { getNextScheduledRunAt, getRunningTaskPreviews, type RunningTaskPreview } from './card-texts'
+
+/** What a card shows beyond what the list of partners says. */
+export interface WorkspaceCardExtras {
+  runningPreviews: RunningTaskPreview[]
+  nextRunIso?: string
+  connectorNames: string[]
+  skillNames: string[]
+  /** Whether people reach the partner through its DingTalk robot. */
+  hasDingTalk: boolean
+}
+
+/** A partner without a folder, or one that never worked, lacks some of these; the others show all the same. */
+export async function loadWorkspaceCardExtras(wkpCode: string): Promise<WorkspaceCardExtras> {
+  const part = async <T>(name: string, load: () => Promise<T>, missing: T): Promise<T> => {
+    try {
+      return await load()
+    } catch (error) {
+      console.warn(`加载数字伙伴 ${wkpCode} 的${name}失败:`, error)
+      return missing
+    }
+  }
+  const [runningPreviews, nextRunIso, connectorNames, skillNames, hasDingTalk] = await Promise.all([
+    part('对话', async () => getRunningTaskPreviews(await aiBridge.loadTasks(wkpCode)), []),
+    part('定时任务', () => findNextRun(wkpCode), undefined),
+    part('连接器', () => listConnectors(wkpCode), []),
+    part('技能', () => listSkills(wkpCode), []),
+    part('会话配置', () => findDingTalk(wkpCode), false),
+  ])
+  return { runningPreviews, nextRunIso, connectorNames, skillNames, hasDingTalk }
+}
+
+async function findNextRun(wkpCode: string) {
+  const reply = await call(scheduledTask.list, { wkpCode, enabled: 1, pageSize: 100 })
+  if (!reply.success) throw new Error(reply.error)
+  return getNextScheduledRunAt(reply.data)
+}
+
+async function listConnectors(wkpCode: string) {
+  const sources = await getAiApi().getSources(wkpCode)
+  return sources.filter(isConnectorConnected).map(({ config }) => config.name || config.slug)
+}
+
+/** Asking also makes the partner's role ready, if it has none yet. */
+async function listSkills(wkpCode: string) {
+  const snapshot = await pageGlobals().digitalHumanTemplateApi?.getBuilderSnapshot(wkpCode)
+  const { skills = [], enabledSkillSlugs = [] } = snapshot?.assets ?? {}
+  return skills
+    .filter(({ slug }) => enabledSkillSlugs.includes(slug))
+    .map(({ name_zh, name, slug }) => name_zh || name || slug)
+}
+
+async function findDingTalk(wkpCode: string) {
+  const { channelConfigs } = await getWorkspaceSessionApi().get(wkpCode)
+  return channelConfigs.some(
+    ({ channelType, enabled, config, hasClientSecret }) =>
+      channelType === 'dingtalk' && enabled && hasClientSecret && config.clientId.trim() !== '',
+  )
+}

@@ -1,0 +1,59 @@
+import { scheduledTask } from '../../../common/ipc/channels/apps'
+import { workspaceFolders } from '../../../common/ipc/channels/system'
+import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
+import { getWorkspaceSessionApi } from '../../shell/bridge/bridge'
+import { call } from '../../shell/bridge/call'
+import { failureText } from '../../shell/feedback/error-text'
+import { appToast } from '../../shell/feedback/toast'
+import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
+import type { WorkspaceItem } from '../../shell/stores/workspace-store'
+
+const MAX_PAGE = 100
+
+/** Stops what a partner that the cloud has deleted still does here, and removes its folder. Never fails. */
+export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: WorkspaceItem): Promise<void> {
+  const logged = (what: string) => (error: unknown) => console.error(`${what}:`, error)
+  // The main process forgets the partner with the next list, and then answers no more questions about it.
+  await Promise.all([
+    stopSchedules(wkpCode).catch(logged('停用已删除数字伙伴的定时任务失败')),
+    disconnectChannels(wkpCode).catch(logged('断开已删除数字伙伴的会话渠道失败')),
+  ])
+  const [warning] = await Promise.all([
+    removeFolder(ownerDir?.trim()),
+    reloadPartners().catch(logged('数字伙伴删除后的列表同步失败')),
+  ])
+  if (warning) appToast.warning(`数字伙伴已删除，但${warning}`)
+}
+
+async function stopSchedules(wkpCode: string) {
+  const running: ScheduledTask[] = []
+  for (let pageNo = 1, more = true; more; pageNo += 1) {
+    const page = await call(scheduledTask.list, { wkpCode, enabled: 1, pageNo, pageSize: MAX_PAGE })
+    if (!page.success) throw new Error(page.error)
+    running.push(...page.data)
+    more = page.hasNextPage
+  }
+  for (const { id } of running) {
+    const reply = await call(scheduledTask.toggle, { id, enabled: 0 })
+    if (!reply.success) throw new Error(reply.error)
+  }
+}
+
+/** The robot falls silent, and its secret goes. */
+async function disconnectChannels(wkpCode: string) {
+  const api = getWorkspaceSessionApi()
+  const { channelConfigs } = await api.get(wkpCode)
+  for (const { channelType } of channelConfigs) await api.removeChannelConfig(wkpCode, channelType)
+}
+
+/** Says what went wrong, if anything. The folder holds the browser profile, not the user's files. */
+async function removeFolder(ownerDir: string | undefined): Promise<string | undefined> {
+  if (!ownerDir) return '缺少本地目录信息，未清理本地文件夹'
+  const failed = (reason: unknown) => `本地文件夹清理失败：${failureText(reason, '未知错误')}`
+  try {
+    const reply = await call(workspaceFolders.deleteFolder, { ownerDir })
+    return reply.success ? undefined : failed(reply.error)
+  } catch (error) {
+    return failed(error)
+  }
+}

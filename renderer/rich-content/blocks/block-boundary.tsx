@@ -1,0 +1,37 @@
+import { Component, type ReactNode } from 'react'
+import { CodeBlock } from '../markdown/code-block'
+
+interface BlockBoundaryProps {
+  /** What failed, for the log. */
+  name: string
+  /** The source, which shows in place of a view that throws. */
+  code: string
+  language?: string
+  children: ReactNode
+}
+
+interface BlockBoundaryState {
+  failedCode?: string
+}
+
+/** Keeps the failure of one block away from the text around it. Another source gets another chance. */
+export class BlockBoundary extends Component<BlockBoundaryProps, BlockBoundaryState> {
+  override state: BlockBoundaryState = {}
+
+  static getDerivedStateFromProps({ code }: BlockBoundaryProps, { failedCode }: BlockBoundaryState) {
+    return failedCode === undefined || failedCode === code ? null : { failedCode: undefined }
+  }
+
+  static getDerivedStateFromError(): BlockBoundaryState {
+    return { failedCode: '' }
+  }
+
+  override componentDidCatch(error: unknown) {
+    console.warn(`The block "${this.props.name}" cannot be drawn:`, error)
+  }
+
+  override render() {
+    const { code, language, children } = this.props
+    return this.state.failedCode === undefined ? children : <CodeBlock code={code} language={language} />
+  }
+}

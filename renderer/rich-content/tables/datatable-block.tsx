@@ -1,0 +1,6 @@
+import { CodeBlock } from '../markdown/code-block'
+import type { RichBlockProps } from '../blocks/rich-block'
+
+export const MarkdownDatatableBlock = ({ code, className }: RichBlockProps) => (
+  <CodeBlock code={code} language="json" className={className} />
+)
