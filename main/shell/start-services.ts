@@ -1,11 +1,13 @@
 import { registerPresentation } from '../ipc/register-presentation'
 import { setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
+import { registerGlobalWorkspaceToolCallbacks } from '../tools/workspace-server/workspace-tool-callbacks'
 import type { AppBootstrapContext } from './wiring/context'
 import { preparePython } from './wiring/digital-human-runtime'
 import { ensurePartnerFolders } from './wiring/partner-folders'
 import { createPartnerServices, followAppChanges, refreshAccountModel } from './wiring/partners'
 import { createSessionRuntimeHooks } from './wiring/runtime-hooks'
 import { startSessionManager } from './wiring/session-manager'
+import { createWorkspaceToolCallbacks } from './wiring/workspace-tool-callbacks'
 
 /** One line a step, each finished before the next begins. Nobody can ask the program before its services exist. */
 export async function startServices(context: AppBootstrapContext): Promise<void> {
@@ -16,6 +18,7 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   Object.assign(context, partners)
   followAppChanges(context, context.sessionManager)
   setSessionRuntimeHooks(createSessionRuntimeHooks(context, partners))
+  registerGlobalWorkspaceToolCallbacks(createWorkspaceToolCallbacks(context, partners, context.sessionManager))
   registerPresentation(context)
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()

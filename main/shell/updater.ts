@@ -15,7 +15,7 @@ export class ElectronUpdater {
     updater.installOnQuit = false
 
     updater.onError(error => {
-      log.error('更新错误:', error)
+      log.error('更新错误:', error.message)
       this.fail(error, '更新检查失败')
     })
     updater.onChecking(() => {

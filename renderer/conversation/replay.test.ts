@@ -27,7 +27,7 @@ it.each(conversations)('shows the same after a restart: $name', async ({ events,
   expect(outline(turnsOf(replay(told)))).toEqual(expected)
   const store = openTaskStore({ loadTaskById: async () => stored })
   const opened = await store.getState().loadTaskById(stored.id, 'w1')
-  expect(outline(turnsOf(opened ?? stored))).toEqual(expected)
+  expect(opened && outline(turnsOf(opened))).toEqual(expected)
 })
 
 /** Lets the real session manager live through the same events, with an agent that follows them as a script. */

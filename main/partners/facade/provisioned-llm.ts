@@ -100,7 +100,8 @@ export class ProvisionedLlm implements AiSessionModule<'provisionedLlm'> {
   private async removeKey(): Promise<void> {
     this.installed = undefined
     await getCredentialManager().deleteLlmCredentials(CLOUD_LLM_SLUG)
-    await this.reinitializeAuth(CLOUD_LLM_SLUG)
+    // Before the first login there is no connection yet.
+    if (getLlmConnection(CLOUD_LLM_SLUG)) await this.reinitializeAuth(CLOUD_LLM_SLUG)
   }
 
   /** One after the other, so that a key which is being stored is there when it has to be removed. */

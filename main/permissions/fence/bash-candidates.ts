@@ -129,8 +129,12 @@ class CandidateCollector {
       // There a single name can lead into the application's own folders.
       if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
     }
-    for (const text of findWholeFolders(command)) {
-      this.add({ ...UNREAD, text, kind: 'mention', isWholeFolder: true }, folders)
+    const wordsByText = new Map(words.map(word => [word.text, word]))
+    for (const name of findWholeFolders(command)) {
+      const word = wordsByText.get(name)
+      for (const text of word ? this.variables.substituteUnsetAsEmpty(word) : [name]) {
+        this.add({ ...UNREAD, text, kind: 'mention', isWholeFolder: true }, folders)
+      }
     }
     for (const { operator, target } of redirects) {
       const isMark = operator === '<<' || operator === '<<-'
@@ -180,18 +184,27 @@ class CandidateCollector {
     const hasWildcard = /[*?]|\[.*\]/.test(marks)
     const hasBraces = /[{}]/.test(marks)
     const written = { text: word.text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
-    const substituted = word.expansions.length > 0 ? this.variables.substitute(word) : []
-    const forms = [written, ...substituted.map(text => ({ ...UNREAD, text, hasWildcard: /[*?[]/.test(text) }))]
-    for (const form of forms) {
-      const { text } = form
+    for (const form of [{ ...written, kind: 'word' as const }, ...this.readVariables(word)]) {
+      const { text, kind } = form
       const isQuotedTilde = word.quotedFrom === 0 && /^~[^/]/.test(text)
       if (text.trim() === '' || isQuotedTilde) continue
       this.addParts(text, folders, form.hasWildcard)
       if (!isTarget && (text.startsWith('-') || ASSIGNMENT.test(text) || URL_START.test(text))) continue
       if (isTarget || form.hasWildcard || looksLikePath(text)) {
-        this.add({ ...form, kind: 'word', ...(isRedirectTarget && { isRedirectTarget }) }, folders)
+        this.add({ ...form, ...(isRedirectTarget && kind === 'word' && { isRedirectTarget }) }, folders)
       }
     }
+  }
+
+  /** What the word is with the values that the command gives its variables. One without a value may be empty. */
+  private readVariables(word: WordToken): Omit<PathCandidate, 'folder'>[] {
+    if (word.expansions.length === 0) return []
+    const known = this.variables.substitute(word)
+    const possible = this.variables.substituteUnsetAsEmpty(word).filter(text => !known.includes(text))
+    const read = (kind: PathCandidate['kind']) => (text: string) => {
+      return { ...UNREAD, text, kind, hasWildcard: /[*?[]/.test(text) }
+    }
+    return [...known.map(read('word')), ...possible.map(read('part'))]
   }
 
   /** Paths that are only a part of a word, as in "--file=a/b", "-Ia/b", "X=a/b", "a/b:/c", "@a/b" and "file:///a/b". */

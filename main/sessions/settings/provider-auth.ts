@@ -10,11 +10,12 @@ import { sessionLog } from '../session-platform'
  */
 export async function reinitializeAuth(connectionSlug?: string): Promise<void> {
   const slug = connectionSlug ?? getDefaultLlmConnection()
-  if (!slug) sessionLog.warn('No LLM connection slug available for reinitializeAuth')
   const connection = slug ? getLlmConnection(slug) : null
   // Such a connection lives on the variables that the program was started with.
   if (connection?.authType !== 'environment') resetManagedAnthropicAuthEnvVars()
-  if (!slug || !connection) return sessionLog.error(`No LLM connection found for slug: ${slug}`)
+  // Until somebody signs in there is none.
+  if (!slug) return sessionLog.info('No LLM connection slug available for reinitializeAuth')
+  if (!connection) return sessionLog.error(`No LLM connection found for slug: ${slug}`)
   sessionLog.info(`Reinitializing auth for connection: ${slug} (${connection.authType})`)
   try {
     const credentials = getCredentialManager()

@@ -1,9 +1,7 @@
 import { HttpRequestClient } from '../../apps/cloud/cloud-http-client'
-import { normalizeWorkspaceRootKey } from '../../config/workspaces'
 import { createRunnableAgentService } from '../../partners/agents/create-runnable-agent-service'
 import { createAiSessionService } from '../../partners/facade/create-ai-session-service'
 import { createSourceScopeGateway } from '../../partners/facade/source-scope'
-import type { BusinessWorkspaces } from '../../partners/profile/business-workspaces'
 import { createWorkspaceSessionService } from '../../partners/profile/create-workspace-session-service'
 import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
 import type { SessionManager } from '../../sessions/session-manager'
@@ -11,17 +9,18 @@ import { log } from '../logging/product-log'
 import { runtimeResourcesRoot } from '../resources'
 import type { AppBootstrapContext, PartnerServices } from './context'
 import { createDigitalHumanRuntime, pythonDefaults } from './digital-human-runtime'
+import { resolveWorkspaceCodeByRoot } from './workspace-code'
 
 /** The partners, and what they need of each other: sessions, roles, profiles and small agents. */
 export function createPartnerServices(context: AppBootstrapContext, sessions: SessionManager): PartnerServices {
   const { databaseRuntime: database, fileAssetService: files, workspaceBridgeService: workspaces } = context
-  const findCode = (folder: string) => findPartnerCode(workspaces, folder)
+  const findPartnerCode = (folder: string) => resolveWorkspaceCodeByRoot(workspaces, folder)
 
   const cloud = new HttpRequestClient()
   const aiSessionService = createAiSessionService({ sessions, files, cloud, resourcesRoot: runtimeResourcesRoot() })
   aiSessionService.ensureOfficialConnectorSources()
   const runnableAgentService = createRunnableAgentService({
-    ...{ database, files, sessions: aiSessionService, findPartnerCode: findCode },
+    ...{ database, files, sessions: aiSessionService, findPartnerCode },
     partners: (): WorkspaceSessionService => workspaceSessionService,
   })
   const digitalHumanRuntimeService = createDigitalHumanRuntime(context, {
@@ -34,15 +33,8 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
     ...{ runtimeHome: runtimeService.runtimeHome, pythonDefaults: pythonDefaults() },
   })
   aiSessionService.setProductTaskWorkspaceGateway(workspaceSessionService)
-  aiSessionService.setSourceScopeGateway(createSourceScopeGateway(findCode, workspaceSessionService))
+  aiSessionService.setSourceScopeGateway(createSourceScopeGateway(findPartnerCode, workspaceSessionService))
   return { aiSessionService, runnableAgentService, digitalHumanRuntimeService, workspaceSessionService }
-}
-
-/** The partner whose folder it is. */
-export function findPartnerCode(partners: BusinessWorkspaces, folder: string): string | undefined {
-  const key = normalizeWorkspaceRootKey(folder)
-  const isThere = (path: string | null) => path !== null && normalizeWorkspaceRootKey(path) === key
-  return partners.listWorkspaces().find(({ wkpCode }) => isThere(partners.getWorkspaceLocalPath(wkpCode)))?.wkpCode
 }
 
 /** Open conversations go on with the apps that they know, and say that there are newer ones. */

@@ -1,9 +1,10 @@
-import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
+import { appToolsetRevision } from '../../apps/workspaces/toolset-revision'
 import { ContentRuns } from '../../content/session/content-runs'
 import type { SessionIdentity, SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
 import { AppStorageInitializer, getAppStorageLayout } from '../../store/storage-layout'
+import { isProductDigitalHumanContext } from '../../tools/workspace-server/workspace-tool-server'
 import type { AppBootstrapContext, PartnerServices } from './context'
-import { findPartnerCode } from './partners'
+import { resolveWorkspaceCode } from './workspace-code'
 
 /** How sessions reach the services around them. What isn't here keeps the harmless default of the sessions. */
 export function createSessionRuntimeHooks(
@@ -17,35 +18,40 @@ export function createSessionRuntimeHooks(
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),
 
     ensureRuntimeSession(session) {
-      storage.ensureWorkspaceRoot(session.workspaceRootPath)
-      return isDigitalHuman(session) ? runtime.ensureSession(runtimeSession(session)) : undefined
+      const { workspaceRootPath } = session
+      storage.ensureWorkspaceRoot(workspaceRootPath)
+      if (!isProductDigitalHumanContext(session)) return undefined
+      const hadRole = partners.findRuntimeTemplateInstall(workspaceRootPath) !== null
+      const ensured = runtime.ensureSession(runtimeSession(session))
+      const code = resolveWorkspaceCode(workspaceBridgeService, session)
+      // The first conversation gives a partner its role, which begins with the agents that the partner has by then.
+      if (code && !hadRole) {
+        partners.syncRuntimeRoleAgentScopeForWorkspace(code, partners.get(code).enabledAgentSlugs)
+      }
+      return ensured
     },
     prepareTurnRuntimePolicy(turn) {
-      const { businessWorkspaceCode, agentId, workspaceRootPath, message: userMessage } = turn
-      const code = businessWorkspaceCode || agentId || findPartnerCode(workspaceBridgeService, workspaceRootPath)
-      if (!code && !isDigitalHuman(turn)) return undefined
+      const code = resolveWorkspaceCode(workspaceBridgeService, turn)
+      if (!code && !isProductDigitalHumanContext(turn)) return undefined
       const extraPromptSections = code ? partners.getRuntimePromptExtraSections(code) : []
-      return runtime.prepareTurnPromptPolicy({ ...runtimeSession(turn), userMessage, extraPromptSections })
+      return runtime.prepareTurnPromptPolicy({
+        ...runtimeSession(turn),
+        ...{ userMessage: turn.message, extraPromptSections },
+      })
     },
     writeRuntimeMemory(memory) {
-      if (!isDigitalHuman(memory)) return undefined
+      if (!isProductDigitalHumanContext(memory)) return undefined
       const { sessionId, kind, content, confidence } = memory
       return runtimeService.writeRuntimeMemory({ sessionId, kind, content, confidence })
+    },
+    getAppToolsetRevision({ businessWorkspaceCode: code }) {
+      return code && appToolsetRevision(workspaceBridgeService.getWorkspaceDetail(code)?.apps ?? [])
     },
 
     beginPersistentContentTurn: turn => contentRuns.beginPersistentContentTurn(turn),
     finishPersistentContentTurn: turn => contentRuns.finishPersistentContentTurn(turn),
   }
 }
-
-/** Other sessions, such as the small helpers of the settings, have no role, no prompt of one and no memories. */
-const isDigitalHuman = ({
-  systemPromptPreset,
-  businessWorkspaceCode,
-  agentId,
-}: SessionIdentity & { systemPromptPreset?: string }): boolean =>
-  systemPromptPreset === DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET ||
-  Boolean(businessWorkspaceCode?.trim() || agentId?.trim())
 
 const runtimeSession = ({ sessionId, workspaceId, workspaceRootPath: workspaceRoot }: SessionIdentity) => ({
   ...{ sessionId, workspaceId, workspaceRoot },

@@ -97,6 +97,7 @@ describe('the main prompt', () => {
     featureFlags('on')
     const service = () => null
     registerGlobalWorkspaceToolCallbacks({
+      ...{ appCatalog: service, workflowPlan: service, workflowStart: service, workflowStatus: service },
       scheduleAppTask: service,
       schedulePromptTask: service,
       scheduledTaskList: service,

@@ -16,9 +16,9 @@ it('offers all but the tools that a switch or a profile takes away', () => {
   expect(usual).not.toContain('set_session_labels')
 
   const always = ['ask_user', 'update_user_preferences', 'transform_data', 'render_template']
-  const runtime = [...always, 'runnable_agent_list', 'runnable_agent_read']
+  const runtime = [...always, ...['list', 'read', 'create', 'update'].map(action => `runnable_agent_${action}`)]
   expect(visible({ visibilityProfile: 'runtime', includeSessionMetadataMutators: true })).toEqual(runtime)
-  expect(visible({ visibilityProfile: 'runtime', includeFileResourceTools: true })).toHaveLength(9)
+  expect(visible({ visibilityProfile: 'runtime', includeFileResourceTools: true })).toHaveLength(11)
   expect(visible({ visibilityProfile: 'file-query' })).toEqual(['file_resource_inspect', 'file_resource_query'])
 })
 

@@ -70,8 +70,9 @@ export const SESSION_TOOL_FLAGS = [
     readOnly: true,
     runtimeExposure: 'core',
   },
-  { name: 'runnable_agent_create', executionMode: 'registry', safeMode: 'block' },
-  { name: 'runnable_agent_update', executionMode: 'registry', safeMode: 'block' },
+  // Partners make and improve agents in their conversations, so theirs need both.
+  { name: 'runnable_agent_create', executionMode: 'registry', safeMode: 'block', runtimeExposure: 'core' },
+  { name: 'runnable_agent_update', executionMode: 'registry', safeMode: 'block', runtimeExposure: 'core' },
   { name: 'send_agent_message', executionMode: 'registry', safeMode: 'block' },
 ] as const satisfies readonly ToolFlags[]
 

@@ -1,10 +1,9 @@
 import { z } from 'zod'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
 import { findInvalidProperties } from '../../sources/mcp/tool-schema-check'
-import { serviceTool } from './workspace-tool'
+import { serviceTool, type WorkspaceTool } from './workspace-tool'
 import type { AppToolParameter, AppToolSpec, WorkspaceToolContext } from './workspace-tool-callbacks'
 
-export const appCatalogTool = (context: WorkspaceToolContext): ToolDefinition =>
+export const appCatalogTool = (context: WorkspaceToolContext): WorkspaceTool =>
   serviceTool(
     context,
     'app_catalog',
@@ -25,7 +24,7 @@ export const appCatalogTool = (context: WorkspaceToolContext): ToolDefinition =>
   )
 
 /** An app of the workspace as a tool of its own, with the app's inputs as arguments. */
-export function dynamicAppTool(app: AppToolSpec, context: WorkspaceToolContext): ToolDefinition {
+export function dynamicAppTool(app: AppToolSpec, context: WorkspaceToolContext): WorkspaceTool {
   const parameters = new Map(
     app.parameters.filter(({ name }) => name.trim()).map(parameter => [parameter.name.trim(), parameter]),
   )
@@ -81,7 +80,7 @@ export function schemaForParameter(parameter: AppToolParameter): z.ZodType {
   return description ? schema.describe(description) : schema
 }
 
-export const workflowTools = (context: WorkspaceToolContext): ToolDefinition[] => [
+export const workflowTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
   serviceTool(
     context,
     'workflow_plan',
@@ -121,7 +120,7 @@ export const workflowTools = (context: WorkspaceToolContext): ToolDefinition[] =
   ),
 ]
 
-export const runnableAgentTool = (context: WorkspaceToolContext): ToolDefinition =>
+export const runnableAgentTool = (context: WorkspaceToolContext): WorkspaceTool =>
   serviceTool(
     context,
     'runnable_agent_run',

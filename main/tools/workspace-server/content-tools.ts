@@ -1,6 +1,5 @@
 import { z } from 'zod'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
-import { serviceTool } from './workspace-tool'
+import { serviceTool, type WorkspaceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const id = (description: string) => z.string().min(1).max(200).describe(description)
@@ -8,7 +7,7 @@ const path = z.string().min(1).max(512)
 const worksetId = id('The workset, as content_list names it')
 const upTo = (max: number) => z.int().min(1).max(max).optional()
 
-export const presentFilesTool = (context: WorkspaceToolContext): ToolDefinition =>
+export const presentFilesTool = (context: WorkspaceToolContext): WorkspaceTool =>
   serviceTool(
     context,
     'present_files',
@@ -30,7 +29,7 @@ export const presentFilesTool = (context: WorkspaceToolContext): ToolDefinition 
     callbacks => callbacks.presentFiles,
   )
 
-export const contentTools = (context: WorkspaceToolContext): ToolDefinition[] => [
+export const contentTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
   serviceTool(
     context,
     'content_list',

@@ -1,6 +1,5 @@
 import { z } from 'zod'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
-import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD } from './workspace-tool'
+import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD, type WorkspaceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const MATERIAL_SOURCES = [
@@ -15,7 +14,7 @@ const MATERIAL_SOURCES = [
   'unknown',
 ] as const
 
-export const materialTools = (context: WorkspaceToolContext): ToolDefinition[] => [
+export const materialTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
   serviceTool(
     context,
     'material_search',

@@ -1,12 +1,11 @@
 import { z } from 'zod'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
-import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD } from './workspace-tool'
+import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD, type WorkspaceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const kind = z.string().optional().describe('Memory kind, for example fact, preference, or summary')
 const limit = z.number().optional().describe('Max memories to return')
 
-export const memoryTools = (context: WorkspaceToolContext): ToolDefinition[] => [
+export const memoryTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
   serviceTool(
     context,
     'memory_read',
@@ -16,7 +15,7 @@ export const memoryTools = (context: WorkspaceToolContext): ToolDefinition[] => 
       USER_FACING_INTERNAL_COPY_GUARD,
     ],
     z.object({ query: z.string().optional().describe('Keywords'), kind, limit }),
-    callbacks => callbacks.readRuntimeMemory ?? missing('memory_read'),
+    callbacks => callbacks.readRuntimeMemory,
   ),
   serviceTool(
     context,
@@ -33,17 +32,13 @@ export const memoryTools = (context: WorkspaceToolContext): ToolDefinition[] => 
       confidence: z.number().optional().describe('Confidence from 0 to 1'),
       tags: z.array(z.string()).optional().describe('Tags of the memory'),
     }),
-    callbacks => callbacks.writeRuntimeMemory ?? missing('memory_write'),
+    callbacks => callbacks.writeRuntimeMemory,
   ),
   serviceTool(
     context,
     'memory_list',
     ['List the entries of the memory index, without unrelated knowledge.', USER_FACING_INTERNAL_COPY_GUARD],
     z.object({ kind, limit }),
-    callbacks => callbacks.listRuntimeMemory ?? missing('memory_list'),
+    callbacks => callbacks.listRuntimeMemory,
   ),
 ]
-
-function missing(tool: string): never {
-  throw new Error(`runtime ${tool} handler is not registered.`)
-}

@@ -1,7 +1,6 @@
 import { z } from 'zod'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
-import { serviceTool } from './workspace-tool'
-import type { WorkspaceToolCallbacks, WorkspaceToolContext } from './workspace-tool-callbacks'
+import { serviceTool, type WorkspaceTool } from './workspace-tool'
+import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const filledText = z.string().trim().min(1)
 const taskName = filledText.max(200).optional().describe('Short name of the task')
@@ -14,18 +13,15 @@ const params = z.record(z.string(), z.unknown()).optional()
 
 const NEVER_SHOW_THE_ID = 'Never show the task id to the user.'
 
-/** Tools for what runs again and again. Each is offered once its service is there. */
-export function scheduleTools(context: WorkspaceToolContext, callbacks: WorkspaceToolCallbacks): ToolDefinition[] {
-  const hasApps = Boolean(context.runtimeScope?.apps.length)
-  return [
-    ...(hasApps && callbacks.scheduleAppTask ? [scheduleAppTask(context)] : []),
-    ...(callbacks.schedulePromptTask ? [schedulePromptTask(context)] : []),
-    ...(callbacks.scheduledTaskList ? [scheduledTaskList(context)] : []),
-    ...(callbacks.scheduledTaskUpdate ? [scheduledTaskUpdate(context)] : []),
-    ...(callbacks.scheduledTaskDelete ? [scheduledTaskDelete(context)] : []),
-    ...(callbacks.scheduledTaskRun ? [scheduledTaskRun(context)] : []),
-  ]
-}
+/** Tools for what runs again and again. */
+export const scheduleTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+  ...(context.runtimeScope?.apps.length ? [scheduleAppTask(context)] : []),
+  schedulePromptTask(context),
+  scheduledTaskList(context),
+  scheduledTaskUpdate(context),
+  scheduledTaskDelete(context),
+  scheduledTaskRun(context),
+]
 
 const scheduleAppTask = (context: WorkspaceToolContext) =>
   serviceTool(

@@ -1,9 +1,8 @@
 import { z } from 'zod'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
-import { serviceTool } from './workspace-tool'
+import { serviceTool, type WorkspaceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
-export const taskTools = (context: WorkspaceToolContext): ToolDefinition[] => [
+export const taskTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
   serviceTool(
     context,
     'task_list',

@@ -1,10 +1,9 @@
 import { z } from 'zod'
 import type { AuthProfile } from '../../../common/apps/account'
-import type { ToolDefinition } from '../../../platform/agent-sdk'
-import { serviceTool } from './workspace-tool'
+import { serviceTool, type WorkspaceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
-export const userProfileTool = (context: WorkspaceToolContext): ToolDefinition =>
+export const userProfileTool = (context: WorkspaceToolContext): WorkspaceTool =>
   serviceTool(
     context,
     'user_profile',
@@ -13,9 +12,7 @@ export const userProfileTool = (context: WorkspaceToolContext): ToolDefinition =
       "Use it for tasks that need the user's identity or account fields.",
     ],
     z.object({}),
-    ({ getUserProfile }) =>
-      async scoped =>
-        identityOf(await getUserProfile?.(scoped)),
+    ({ getUserProfile }) => getUserProfile && (async scoped => identityOf(await getUserProfile(scoped))),
   )
 
 /** Member by member: the profile also holds the user's login token. */

@@ -72,7 +72,7 @@ export interface ScheduledTaskChange {
 /** The model reads the answer: a text as it is, anything else as JSON. A failure's message reaches it too. */
 type Answer<Input> = (context: WorkspaceToolContext, input: Input) => unknown
 
-/** The services behind the workspace tools. A tool whose member is missing is not offered, or says so. */
+/** The services behind the workspace tools. A tool whose member is missing is not offered. */
 export interface WorkspaceToolCallbacks {
   /** Nothing for a session without an active role. */
   resolveRuntimeScope?: (

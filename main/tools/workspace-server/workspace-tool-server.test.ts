@@ -36,7 +36,11 @@ const answer = () => null
 /** As if every service were there. */
 const services: WorkspaceToolCallbacks = {
   getAppToolSpecs: () => [app('mail'), app('shop')],
-  contentList: answer,
+  ...{ appCatalog: answer, runAppTool: answer, runRunnableAgent: answer },
+  ...{ workflowPlan: answer, workflowStart: answer, workflowStatus: answer },
+  ...{ contentList: answer, contentOpen: answer, contentRead: answer, contentDiff: answer },
+  ...{ taskList: answer, taskGet: answer, materialSearch: answer, materialGet: answer },
+  ...{ readRuntimeMemory: answer, writeRuntimeMemory: answer, listRuntimeMemory: answer, getUserProfile: answer },
   presentFiles: async (_context, { paths }) => ({
     presented: true,
     files: paths.map(path => ({ artifactId: path, path, displayName: path })),
@@ -123,12 +127,16 @@ describe('with the services installed', () => {
     const role = { runtimeScope: everything }
     const notAllowed = 'Runnable agent is not allowed by the current runtime scope.'
     expect(await call('workflow_status', { runId: 'r' })).toEqual({ failed: true, text: 'The run is gone.' })
-    expect((await call('workflow_start', { planId: 'p' })).text).toBe('workflow_start handler is not registered.')
-    expect((await call('memory_list', {}, role)).text).toBe('runtime memory_list handler is not registered.')
     expect((await call('runnable_agent_run', { slug: ' ', input: {} }, role)).text).toBe(notAllowed)
     expect((await call('runnable_agent_run', { slug: 'other', input: {} }, role)).text).toBe(notAllowed)
     expect((await call('runnable_agent_run', { slug: 'writer', input: {} }, role)).text).toBe('ran')
     expect((await call('present_files', { paths: Array(33).fill('a') })).failed).toBe(true)
+  })
+
+  it('keeps quiet about tools whose service is missing', async () => {
+    registerGlobalWorkspaceToolCallbacks({ getAppToolSpecs: services.getAppToolSpecs, listRuntimeMemory: answer })
+    const fields = { businessWorkspaceCode: 'p', runtimeScope: everything }
+    expect((await serverFor(fields)).tools.map(({ name }) => name)).toEqual(['memory_list'])
   })
 
   it('tells who is signed in, but not the login', async () => {

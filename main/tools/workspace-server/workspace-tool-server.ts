@@ -1,4 +1,4 @@
-import { createToolServer, type ToolDefinition } from '../../../platform/agent-sdk'
+import { createToolServer } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { log } from '../../shell/logging/product-log'
@@ -9,6 +9,7 @@ import { memoryTools } from './memory-tools'
 import { scheduleTools } from './schedule-tools'
 import { taskTools } from './task-tools'
 import { userProfileTool } from './user-profile-tool'
+import type { WorkspaceTool } from './workspace-tool'
 import {
   type AppToolSpec,
   getWorkspaceToolCallbacks,
@@ -28,27 +29,24 @@ export async function getWorkspaceMcpServers(
   if (!callbacks) return {}
   const runtimeScope = context.runtimeScope ?? (await callbacks.resolveRuntimeScope?.(context)) ?? undefined
   const scoped = { ...context, runtimeScope }
-  const tools = offeredTools(scoped, callbacks, await listAllowedApps(scoped, callbacks))
+  const allowed = allowedTools(scoped, await listAllowedApps(scoped, callbacks))
+  const tools = allowed.filter(({ isServed }) => isServed(callbacks))
   return { workspace: createToolServer({ name: 'workspace', version: '2.0.0', tools }) }
 }
 
-/** In the order in which the model reads them. */
-function offeredTools(
-  context: WorkspaceToolContext,
-  callbacks: WorkspaceToolCallbacks,
-  apps: readonly AppToolSpec[],
-): ToolDefinition[] {
+/** What the session may use, in the order in which the model reads it. */
+function allowedTools(context: WorkspaceToolContext, apps: readonly AppToolSpec[]): WorkspaceTool[] {
   const { runtimeScope: scope, systemPromptPreset } = context
   const isDigitalHuman = isProductDigitalHumanContext(context)
   const hasApps = scope ? scope.apps.length > 0 : !isDigitalHuman
   const isMini = systemPromptPreset === 'mini'
   return [
     ...(!isMini && isFileDeliveryInstalled() ? [presentFilesTool(context)] : []),
-    ...(!isMini && callbacks.contentList ? contentTools(context) : []),
+    ...(isMini ? [] : contentTools(context)),
     ...(scope || !isDigitalHuman ? [appCatalogTool(context)] : []),
     ...apps.map(app => dynamicAppTool(app, context)),
     ...(hasApps ? workflowTools(context) : []),
-    ...(scope ? scheduleTools(context, callbacks) : []),
+    ...(scope ? scheduleTools(context) : []),
     ...(scope?.agents.length ? [runnableAgentTool(context)] : []),
     ...(isDigitalHuman ? taskTools(context) : []),
     ...(scope?.features?.materialLibrary === true ? materialTools(context) : []),
@@ -58,7 +56,11 @@ function offeredTools(
 }
 
 /** Sessions of a digital human get what its role allows; without a role that is next to nothing. */
-const isProductDigitalHumanContext = ({ systemPromptPreset, businessWorkspaceCode, agentId }: WorkspaceToolContext) =>
+export const isProductDigitalHumanContext = ({
+  systemPromptPreset,
+  businessWorkspaceCode,
+  agentId,
+}: Pick<WorkspaceToolContext, 'systemPromptPreset' | 'businessWorkspaceCode' | 'agentId'>): boolean =>
   systemPromptPreset === DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET ||
   Boolean(businessWorkspaceCode?.trim() || agentId?.trim())
 

@@ -7,6 +7,12 @@ interface Waiting {
   reject: (error: Error) => void
 }
 
+interface Unsent {
+  message: string | Uint8Array<ArrayBuffer>
+  /** The request that it is. */
+  id?: number
+}
+
 const RECONNECT_AFTER_MS = 200
 
 /**
@@ -17,7 +23,7 @@ export class ShellLink {
   readonly pushes = new PushListeners()
   private readonly waiting = new Map<number, Waiting>()
   private readonly documentId = crypto.randomUUID()
-  private unsent: (string | Uint8Array<ArrayBuffer>)[] = []
+  private unsent: Unsent[] = []
   private socket: WebSocket | undefined
   private lastId = 0
 
@@ -25,9 +31,11 @@ export class ShellLink {
     const socket = new WebSocket(`ws://${location.host}/?key=${key}`)
     socket.binaryType = 'arraybuffer'
     socket.onopen = () => {
-      const hello: ToShell = { type: 'hello', document: this.documentId, waiting: [...this.waiting.keys()] }
-      socket.send(encode(hello))
-      for (const message of this.unsent) socket.send(message)
+      // What is sent only now can't have been lost.
+      const fresh = new Set(this.unsent.map(({ id }) => id))
+      const waiting = [...this.waiting.keys()].filter(id => !fresh.has(id))
+      socket.send(encode({ type: 'hello', document: this.documentId, waiting } satisfies ToShell))
+      for (const { message } of this.unsent) socket.send(message)
       this.unsent = []
       this.socket = socket
     }
@@ -53,10 +61,10 @@ export class ShellLink {
     this.send({ type: 'ask', channel, args })
   }
 
-  private send(message: ToShell): void {
-    const encoded = encode(message)
-    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(encoded)
-    else this.unsent.push(encoded)
+  private send(request: Extract<ToShell, { type: 'ask' }>): void {
+    const message = encode(request)
+    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(message)
+    else this.unsent.push({ message, id: request.id })
   }
 
   private receive(message: ToPage): void {

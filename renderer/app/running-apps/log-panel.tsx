@@ -51,6 +51,16 @@ export function LogPanel() {
   )
 }
 
+const keys = new WeakMap<AppLogItem, number>()
+let lastKey = 0
+
+/** A line keeps its place on the screen while older ones go, so somebody can read on. */
+function keyOf(item: AppLogItem) {
+  const key = keys.get(item) ?? ++lastKey
+  keys.set(item, key)
+  return key
+}
+
 /** Stays at the last line until somebody scrolls up, and again when he comes back down. */
 function LogLines({ logs }: { logs: AppLogItem[] }) {
   const area = useRef<HTMLDivElement>(null)
@@ -90,12 +100,10 @@ function LogLines({ logs }: { logs: AppLogItem[] }) {
           仅展示最近 {shown.length} 条实时日志，较早内容请查看运行日志文件
         </p>
       )}
-      {shown.map(({ timestamp, content }, index) => (
-        // Lines have no identity of their own, and the list only moves on.
-        // biome-ignore lint/suspicious/noArrayIndexKey: see above.
-        <div key={index} className="flex gap-3">
-          <time className="shrink-0 select-none text-background/40">{format(timestamp, 'HH:mm:ss')}</time>
-          <span className="wrap-anywhere min-w-0 whitespace-pre-wrap">{content}</span>
+      {shown.map(item => (
+        <div key={keyOf(item)} className="flex gap-3">
+          <time className="shrink-0 select-none text-background/40">{format(item.timestamp, 'HH:mm:ss')}</time>
+          <span className="wrap-anywhere min-w-0 whitespace-pre-wrap">{item.content}</span>
         </div>
       ))}
     </div>

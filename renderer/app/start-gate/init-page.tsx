@@ -69,6 +69,7 @@ async function findWay(gate: AbortSignal, onAsked: () => void): Promise<Way> {
 }
 
 async function forgetLogin() {
-  await authStore.invalidateSession()
+  // Without a login there is nothing to forget, and the main process may be taking one on at this moment.
+  if (authStore.state.currentUserInfo) await authStore.invalidateSession()
   return '/login' as const
 }

@@ -6,6 +6,7 @@ import { Forms } from './forms'
 import { Frame } from './frame'
 import { Layers } from './layers'
 import { Pages } from './pages'
+import { RichContent } from './rich-content'
 
 const GROUPS = [
   { id: 'actions', title: '按钮与菜单' },
@@ -14,6 +15,7 @@ const GROUPS = [
   { id: 'layers', title: '浮层与反馈' },
   { id: 'data', title: '数据' },
   { id: 'pages', title: '页面与图片' },
+  { id: 'rich-content', title: '富文本' },
   { id: 'frame', title: '窗口' },
 ]
 
@@ -42,6 +44,7 @@ export const Workbench = () => (
           <Layers />
           <Data />
           <Pages />
+          <RichContent />
           <Frame />
         </div>
       </ScrollArea>

@@ -129,10 +129,11 @@ const RANKS: Partial<Record<TimelineItemKind, number>> = { thought: 0, reasoning
  * A model response is read as thoughts, then text, then tool calls. A text is stored when it is complete, which is after
  * the calls that it announces, so a conversation that is opened again would tell another story than it did live.
  */
-function orderWithinResponses(items: ConversationTimelineView[]): ConversationTimelineView[] {
-  /** For each response its first item of each rank. */
-  const responses = new Map<string, ConversationTimelineView[]>()
+function orderWithinResponses(items: readonly ConversationTimelineView[]): ConversationTimelineView[] {
   const ordered: ConversationTimelineView[] = []
+  let response: string | undefined
+  /** Where the response's first item of each rank stands. */
+  let starts: number[] = []
   for (const item of items) {
     const { turnId, parentToolUseId, kind } = item
     const rank = RANKS[kind]
@@ -141,13 +142,15 @@ function orderWithinResponses(items: ConversationTimelineView[]): ConversationTi
       ordered.push(item)
       continue
     }
-    const firsts = responses.get(turnId) ?? []
-    responses.set(turnId, firsts)
-    const next = firsts.find((first, other) => first && other > rank)
-    const placed = next ? withTime(item, Math.min(item.time, next.time)) : item
-    if (next) ordered.splice(ordered.lastIndexOf(next), 0, placed)
-    else ordered.push(placed)
-    firsts[rank] ??= placed
+    if (turnId !== response) starts = []
+    response = turnId
+    const place = Math.min(starts[rank + 1] ?? ordered.length, starts[rank + 2] ?? ordered.length)
+    const next = ordered[place]
+    if (next) {
+      ordered.splice(place, 0, withTime(item, Math.min(item.time, next.time)))
+      starts = starts.map(start => (start >= place ? start + 1 : start))
+    } else ordered.push(item)
+    starts[rank] ??= place
   }
   return ordered
 }

@@ -28,7 +28,8 @@ export function buildConversationTurns(
   items: readonly ConversationTimelineView[],
   { isTerminal = false, isInterrupted = false }: Partial<TurnFlags> = {},
 ): ConversationTurnView[] {
-  const starts = items.flatMap((item, index) => (index === 0 || item.kind === 'user' ? [index] : []))
+  const starts: number[] = []
+  for (const [index, item] of items.entries()) if (index === 0 || item.kind === 'user') starts.push(index)
   return starts.map((start, position) => {
     const isLast = position === starts.length - 1
     const flags = { isTerminal: isTerminal || !isLast, isInterrupted: isInterrupted && isLast }
@@ -67,7 +68,8 @@ function buildTurn(
     artifactAnchorKeys: [...new Set(items.flatMap(getAnchorKeys))],
     isArchived: isTerminal,
     isReview: false,
-    isInterrupted: isInterrupted || items.some(isInterruptionNotice),
+    // A message that was written after the stop is not stopped by it.
+    isInterrupted: (isInterrupted && items.length > 1) || items.some(isInterruptionNotice),
   }
   turn.liveAnswer = findLiveAnswer(items)
   for (const [index, item] of items.entries()) {

@@ -7,8 +7,17 @@ import { isStreamedPiece } from './apply-event'
 import { applyUpdate } from './apply-update'
 import { ListRefresh } from './list-refresh'
 import { removePendingRequestsForSession, setPendingRequestForSession } from './pending-requests'
-import { getWaitingMessages, interruptTaskLocally, settleMessages } from './settle-messages'
-import { changeTask, findTask, listFirst, mergeListing, openTask, removeTask } from './task-places'
+import { getWaitingMessages, interruptTaskLocally } from './settle-messages'
+import {
+  changeTask,
+  findTask,
+  listFirst,
+  mergeListing,
+  openReadTask,
+  openTask,
+  rememberTask,
+  removeTask,
+} from './task-places'
 import { type AITaskStore, EMPTY_STATE, showState, type TaskFacts } from './task-state'
 import { TextDeltaBuffers } from './text-deltas'
 
@@ -37,53 +46,51 @@ export const taskStoreOver =
         const changed = update(state)
         return { ...changed, ...showState({ ...state, ...changed }, state) }
       })
+    const isOpen = (taskId: string) => get().currentTask?.id === taskId
+    const fail = (error: unknown, isOnScreen: boolean) => {
+      if (isOnScreen) change(() => ({ error: textOf(error) }))
+      else tell(textOf(error))
+    }
 
     let isSubscribed = false
     /** Opening, starting and closing take a number. Only the newest decides what is open. */
     let visit = 0
-    /** The messages under way from the conversation on screen. */
-    let sends = new Set<symbol>()
-    /** Conversations whose message was still under way when the user stopped them. */
-    const stoppedEarly = new Set<string>()
+    /** What is being sent from the conversation on screen: the ids of its messages. */
+    let sends = new Set<string>()
+    /** Messages that were still being sent when the user stopped them. */
+    const stoppedMessageIds = new Set<string>()
     const deletedIds = new Set<string>()
     const deltas = new TextDeltaBuffers(event => change(facts => applyUpdate(facts, event)))
 
     const list = new ListRefresh(async wkpCode => {
-      const listed = await bridge.loadTasks(wkpCode)
-      if (get().loadedWorkspaceCode !== wkpCode) return
-      change(facts => ({
-        tasks: mergeListing(
-          facts,
-          listed.filter(({ id }) => !deletedIds.has(id)),
-        ),
-      }))
+      const listed = (await bridge.loadTasks(wkpCode)).filter(({ id }) => !deletedIds.has(id))
+      if (get().loadedWorkspaceCode === wkpCode) change(facts => ({ tasks: mergeListing(facts, listed) }))
     })
 
-    const refreshList = () => {
+    function refreshList() {
       const { loadedWorkspaceCode } = get()
       if (!loadedWorkspaceCode) return
       list.run(loadedWorkspaceCode).catch(error => console.warn('Failed to refresh the conversations:', error))
     }
 
-    function beginVisit(): number {
+    function beginVisit(update: (facts: TaskFacts) => Partial<TaskFacts>): number {
       visit += 1
       sends = new Set()
-      change(() => ({ isOpening: false, isSending: false, error: null }))
+      change(facts => ({ isOpening: false, isSending: false, error: null, ...update(facts) }))
       return visit
     }
 
-    /** Leaving the conversation ends its part in `isSending`. */
-    async function whileSending<Result>(isOnScreen: boolean, work: () => Promise<Result>): Promise<Result> {
-      const own = isOnScreen ? sends : new Set<symbol>()
-      const showSending = () => own === sends && change(() => ({ isSending: own.size > 0 }))
-      const send = Symbol()
-      own.add(send)
-      showSending()
+    /** Whoever leaves the conversation meanwhile doesn't see `isSending` any more. */
+    async function whileSending<Result>(id: string, isOnScreen: boolean, work: () => Promise<Result>): Promise<Result> {
+      const own = isOnScreen ? sends : new Set<string>()
+      const show = () => own === sends && change(() => ({ isSending: own.size > 0 }))
+      own.add(id)
+      show()
       try {
         return await work()
       } finally {
-        own.delete(send)
-        showSending()
+        own.delete(id)
+        show()
       }
     }
 
@@ -93,19 +100,21 @@ export const taskStoreOver =
         bridge.getPendingPermissionRequests(sessionId),
         bridge.getPendingUserInputRequest(sessionId),
       ])
-      // What an event has changed meanwhile is newer than the answer.
-      change(({ pendingPermissions, pendingQuestions }) => ({
-        ...(permissions.status === 'fulfilled' &&
-          pendingPermissions[sessionId] === before.pendingPermissions[sessionId] && {
-            pendingPermissions: { ...pendingPermissions, [sessionId]: permissions.value },
-          }),
-        ...(question.status === 'fulfilled' &&
-          pendingQuestions[sessionId] === before.pendingQuestions[sessionId] && {
-            pendingQuestions: question.value
-              ? setPendingRequestForSession(pendingQuestions, sessionId, question.value)
-              : removePendingRequestsForSession(pendingQuestions, sessionId),
-          }),
-      }))
+      change(({ pendingPermissions, pendingQuestions }) => {
+        // What an event has changed meanwhile is newer than the answer.
+        const arePermissionsTrue = pendingPermissions[sessionId] === before.pendingPermissions[sessionId]
+        const isQuestionTrue = pendingQuestions[sessionId] === before.pendingQuestions[sessionId]
+        return {
+          ...(permissions.status === 'fulfilled' &&
+            arePermissionsTrue && { pendingPermissions: { ...pendingPermissions, [sessionId]: permissions.value } }),
+          ...(question.status === 'fulfilled' &&
+            isQuestionTrue && {
+              pendingQuestions: question.value
+                ? setPendingRequestForSession(pendingQuestions, sessionId, question.value)
+                : removePendingRequestsForSession(pendingQuestions, sessionId),
+            }),
+        }
+      })
     }
 
     return {
@@ -118,14 +127,16 @@ export const taskStoreOver =
       },
 
       handleTaskUpdate(event) {
-        const { sessionId, type } = event
-        if (isStreamedPiece(event) && get().currentTask?.id !== sessionId) return
+        const { sessionId, type, message } = event
+        // Other conversations are read anew when they are opened.
+        if (isStreamedPiece(event) && !isOpen(sessionId)) return
         if (type === 'text_delta') return deltas.bufferTextDeltaEvent(event)
         deltas.flushTextDeltaBuffersForSession(sessionId)
         if (type === 'session_created') return refreshList()
         change(facts => applyUpdate(facts, event))
-        if (type === 'user_message' && event.status === 'running' && stoppedEarly.delete(sessionId)) {
-          bridge.interruptTask({ sessionId }).catch(error => tell(textOf(error)))
+        // The stop came before the message, so it has stopped nothing yet.
+        if (type === 'user_message' && message && stoppedMessageIds.delete(message.id)) {
+          bridge.interruptTask({ sessionId }).catch(error => fail(error, isOpen(sessionId)))
         }
       },
 
@@ -137,12 +148,9 @@ export const taskStoreOver =
           loadedWorkspaceCode: wkpCode,
           tasks: loadedWorkspaceCode === wkpCode ? tasks : [],
         }))
-        const end = (changed: Partial<TaskFacts>) =>
-          get().loadedWorkspaceCode === wkpCode && change(() => ({ ...changed, isListing: false }))
-        await list.run(wkpCode).then(
-          () => end({}),
-          error => end({ error: textOf(error) }),
-        )
+        const failure = await list.run(wkpCode).then(() => null, textOf)
+        if (get().loadedWorkspaceCode !== wkpCode) return
+        change(({ error }) => ({ isListing: false, error: failure ?? error }))
       },
 
       async loadTaskById(taskId, wkpCode) {
@@ -152,18 +160,18 @@ export const taskStoreOver =
           return null
         }
         get().ensureEventSubscription()
-        const own = beginVisit()
-        change(facts => {
+        const own = beginVisit(facts => {
           const known = facts.recentTasks.find(({ id }) => id === taskId)
           return { isOpening: true, ...(known && openTask(facts, known)) }
         })
         try {
-          const task = await bridge.loadTaskById(taskId, code)
-          if (own !== visit) return task
+          const read = await bridge.loadTaskById(taskId, code)
+          if (own !== visit) return read
           // The transcript holds all that was sent before it. Nothing may be waited for between the two.
           deltas.clearTextDeltaBuffersForSession(taskId)
-          change(facts => ({ ...(task ? showRead(facts, task) : openTask(facts, null)), isOpening: false }))
-          if (task) await loadRequests(taskId)
+          change(facts => ({ ...(read ? openReadTask(facts, read) : openTask(facts, null)), isOpening: false }))
+          if (!read) return null
+          await loadRequests(taskId)
           return findTask(get(), taskId) ?? null
         } catch (error) {
           if (own === visit) change(() => ({ error: textOf(error), isOpening: false }))
@@ -172,25 +180,22 @@ export const taskStoreOver =
       },
 
       clearCurrentTask() {
-        beginVisit()
-        change(facts => openTask(facts, null))
+        beginVisit(facts => openTask(facts, null))
       },
 
       async startTask(config) {
         get().ensureEventSubscription()
-        const own = beginVisit()
-        return whileSending(true, async () => {
+        const own = beginVisit(() => ({}))
+        return whileSending(NEW_CONVERSATION, true, async () => {
           try {
             const task = await bridge.startTask(config)
-            change(facts => {
-              const isLeft = own !== visit
-              const recentTasks = [task, ...facts.recentTasks]
-              return { tasks: listFirst(facts, task), ...(isLeft ? { recentTasks } : openTask(facts, task)) }
-            })
+            change(facts => ({
+              tasks: listFirst(facts, task),
+              ...(own === visit ? openTask(facts, task) : { recentTasks: rememberTask(facts.recentTasks, task) }),
+            }))
             return task
           } catch (error) {
-            if (own === visit) change(() => ({ error: textOf(error) }))
-            else tell(textOf(error))
+            fail(error, own === visit)
             return null
           }
         })
@@ -199,53 +204,55 @@ export const taskStoreOver =
       async sendFollowUp(taskId, prompt, thinkingLevel, model, attachments, options = {}) {
         const task = findTask(get(), taskId)
         if (!task) return null
-        const isOpen = () => get().currentTask?.id === taskId
         const id = `optimistic-user-${Date.now()}`
         const message: AITaskMessage = { id, type: 'user', content: prompt, timestamp: new Date().toISOString() }
         const changeMessages = (edit: (messages: AITaskMessage[]) => AITaskMessage[]) =>
           change(facts => changeTask(facts, taskId, known => ({ ...known, messages: edit(known.messages) })))
-        stoppedEarly.delete(taskId)
-        if (isOpen()) change(() => ({ error: null }))
+        if (isOpen(taskId)) change(() => ({ error: null }))
         if (!options.internal) changeMessages(messages => [...messages, message])
 
-        return whileSending(isOpen(), async () => {
+        return whileSending(id, isOpen(taskId), async () => {
           try {
             const sendOptions = { ...options, optimisticMessageId: id }
             const sent = await bridge.sendFollowUp(task, prompt, thinkingLevel, model, attachments, sendOptions)
-            change(facts => showSent(facts, sent, id, stoppedEarly.has(taskId)))
+            // Nobody hears of the arrival of an internal message, so it can't be stopped before.
+            const isStopped = stoppedMessageIds.has(id) && !options.internal
+            change(facts => {
+              const places = changeTask(facts, taskId, known => mergeSent(known, sent, id, isStopped))
+              const moved = findTask(places, taskId)
+              return { ...places, tasks: moved ? listFirst({ ...facts, ...places }, moved) : places.tasks }
+            })
             return findTask(get(), taskId) ?? null
           } catch (error) {
             changeMessages(messages => messages.filter(known => known.id !== id))
-            if (isOpen()) change(() => ({ error: textOf(error) }))
-            else tell(textOf(error))
+            fail(error, isOpen(taskId))
             return null
           }
         })
       },
 
       async interruptCurrentTask() {
-        const { currentTask, isSending } = get()
+        const { currentTask } = get()
         if (!currentTask) return []
         const { id, status, messages } = currentTask
-        deltas.clearTextDeltaBuffersForSession(id)
-        if (isSending) stoppedEarly.add(id)
-        if (isSending || !isTerminalTaskStatus(status)) change(facts => changeTask(facts, id, interruptTaskLocally))
+        const messageIds = [...sends].filter(sent => sent !== NEW_CONVERSATION)
+        for (const messageId of messageIds) stoppedMessageIds.add(messageId)
+        const isRunning = messageIds.length > 0 || !isTerminalTaskStatus(status)
         sends = new Set()
-        change(({ pendingPermissions, pendingQuestions }) => ({
+        deltas.clearTextDeltaBuffersForSession(id)
+        change(facts => ({
+          ...(isRunning && changeTask(facts, id, interruptTaskLocally)),
           isSending: false,
-          pendingPermissions: removePendingRequestsForSession(pendingPermissions, id),
-          pendingQuestions: removePendingRequestsForSession(pendingQuestions, id),
+          pendingPermissions: removePendingRequestsForSession(facts.pendingPermissions, id),
+          pendingQuestions: removePendingRequestsForSession(facts.pendingQuestions, id),
         }))
-        await bridge.interruptTask(currentTask).catch(error => {
-          if (get().currentTask?.id === id) change(() => ({ error: textOf(error) }))
-          else tell(textOf(error))
-        })
+        await bridge.interruptTask(currentTask).catch(error => fail(error, isOpen(id)))
         return getWaitingMessages(messages).map(({ content }) => content)
       },
 
       async deleteTask(taskId) {
         deletedIds.add(taskId)
-        if (get().currentTask?.id === taskId) beginVisit()
+        if (isOpen(taskId)) beginVisit(() => ({}))
         change(facts => removeTask(facts, taskId))
         try {
           await bridge.deleteTask(taskId)
@@ -280,28 +287,18 @@ export const taskStoreOver =
     }
   }
 
+const NEW_CONVERSATION = 'new conversation'
+
 const textOf = (error: unknown): string => (error instanceof Error && error.message) || String(error)
 
-/** A conversation as it was just read. How it ended, only the page's own record knows. */
-function showRead(facts: TaskFacts, read: AITask): Partial<TaskFacts> {
-  const status = findTask(facts, read.id)?.status ?? read.status
-  const messages = isTerminalTaskStatus(status) ? settleMessages(read.messages) : read.messages
-  const task = { ...read, status, messages }
-  const places = { ...facts, ...openTask(facts, task) }
-  const isListed = facts.tasks.some(({ id }) => id === task.id)
-  return isListed ? changeTask(places, task.id, () => task) : places
-}
-
-function showSent(facts: TaskFacts, sent: AITask, messageId: string, isStopped: boolean): Partial<TaskFacts> {
+/** Of the answer only what the main process has decided: the conversation has gone on meanwhile. */
+function mergeSent(task: AITask, sent: AITask, messageId: string, isStopped: boolean): AITask {
   const { thinkingLevel, model, updatedAt } = sent
-  const stored = sent.messages.find(({ id }) => id === messageId)
-  const places = changeTask(facts, sent.id, task => ({
+  const withAttachments = sent.messages.find(({ id }) => id === messageId)
+  return {
     ...task,
     ...{ thinkingLevel, model, updatedAt },
     status: isStopped ? task.status : 'running',
-    // Now it has its attachments.
-    messages: task.messages.map(message => (stored && message.id === messageId ? stored : message)),
-  }))
-  const task = findTask(places, sent.id)
-  return { ...places, tasks: task ? listFirst({ ...facts, ...places }, task) : places.tasks }
+    messages: task.messages.map(message => (message.id === messageId && withAttachments) || message),
+  }
 }

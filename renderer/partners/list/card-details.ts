@@ -1,6 +1,6 @@
 import { scheduledTask } from '../../../common/ipc/channels/apps'
-import { getAiApi, getWorkspaceSessionApi, pageGlobals } from '../../shell/bridge/bridge'
 import { aiBridge } from '../../shell/bridge/ai-bridge'
+import { getAiApi, getWorkspaceSessionApi, pageGlobals } from '../../shell/bridge/bridge'
 import { call } from '../../shell/bridge/call'
 import { isConnectorConnected } from '../../shell/connectors'
 import { getNextScheduledRunAt, getRunningTaskPreviews, type RunningTaskPreview } from './card-texts'

@@ -11,19 +11,20 @@ interface BlockBoundaryProps {
 }
 
 interface BlockBoundaryState {
-  failedCode?: string
+  code: string
+  failed: boolean
 }
 
 /** Keeps the failure of one block away from the text around it. Another source gets another chance. */
 export class BlockBoundary extends Component<BlockBoundaryProps, BlockBoundaryState> {
-  override state: BlockBoundaryState = {}
+  override state: BlockBoundaryState = { code: this.props.code, failed: false }
 
-  static getDerivedStateFromProps({ code }: BlockBoundaryProps, { failedCode }: BlockBoundaryState) {
-    return failedCode === undefined || failedCode === code ? null : { failedCode: undefined }
+  static getDerivedStateFromProps({ code }: BlockBoundaryProps, state: BlockBoundaryState) {
+    return code === state.code ? null : { code, failed: false }
   }
 
-  static getDerivedStateFromError(): BlockBoundaryState {
-    return { failedCode: '' }
+  static getDerivedStateFromError() {
+    return { failed: true }
   }
 
   override componentDidCatch(error: unknown) {
@@ -32,6 +33,6 @@ export class BlockBoundary extends Component<BlockBoundaryProps, BlockBoundarySt
 
   override render() {
     const { code, language, children } = this.props
-    return this.state.failedCode === undefined ? children : <CodeBlock code={code} language={language} />
+    return this.state.failed ? <CodeBlock code={code} language={language} /> : children
   }
 }

@@ -7,8 +7,8 @@ const DROPPED_ELEMENT =
 const DROPPED_ATTRIBUTE =
   /^(?:on.*|ref|key|children|is|autofocus|autoplay|accesskey|contenteditable|srcdoc|ping|srcset|imagesrcset|poster|background|popover.*|command.*)$/i
 const ADDRESS = /^(?:href|xlinkhref|src|action|formaction|data)$/i
-// A style may also make the window's drag region as large as the page.
-const LOADING_STYLE = /\\|(?:image-set|image|src)\s*\(|app-?region/i
+// A style may load pictures, cover the text around it, or make the window's drag region as large as the page.
+const REFUSED_STYLE = /\\|(?:image-set|image|src)\s*\(|(?:^|[;\s/])position\s*:|app-?region/i
 const OUTSIDE_REFERENCE = /url\s*\(\s*(?!\s*['"]?(?:#|data:))/i
 
 const runsScript = (value: string) => /^(?:java|vb)script:/i.test(value.replace(/[\s\0-\x1f]/g, ''))
@@ -44,7 +44,7 @@ function clean(parent: Root | Element, inSvg: boolean) {
 
 function isRefused(element: string, attribute: string, value: string): boolean {
   if (DROPPED_ATTRIBUTE.test(attribute) || OUTSIDE_REFERENCE.test(value)) return true
-  if (attribute === 'style') return LOADING_STYLE.test(value)
+  if (attribute === 'style') return REFUSED_STYLE.test(value)
   if (!ADDRESS.test(attribute)) return false
   return /^(?:a|area|img)$/i.test(element) ? runsScript(value) : !/^\s*(?:#|data:)/i.test(value)
 }

@@ -17,20 +17,20 @@ interface Part {
   start: number
   end: number
   line: number
-  definitions: Definition[]
+  definitions: { label: string; source: string }[]
   hasFootnote: boolean
   code?: SourceBlock['code']
   /** The mark that can end a fence which is still open. */
   openFence?: string
 }
 
-interface Definition {
-  label: string
-  source: string
-}
-
 /** The parser's work grows with the square of a text's length, so it gets a long one in pieces. */
 const PIECE = 10_000
+/** A longer text is read over several calls, so that the window answers in between. */
+const LONG_TEXT = 100_000
+const FIRST_OF_LONG_TEXT = 30_000
+/** A list or a table of more characters than this falls into several. */
+const LONGEST_PART = 60_000
 
 /**
  * Cuts a Markdown text into its top-level blocks, so that only what changed is drawn again. While the text only grows,
@@ -40,6 +40,8 @@ export class SourceBlocks {
   private text = ''
   private parts: Part[] = []
   private blocks: SourceBlock[] = []
+  /** Whether the last call reached the end of the text. Until then, each call reads on. */
+  complete = true
 
   constructor(private readonly parse: (text: string) => Root) {}
 
@@ -49,7 +51,12 @@ export class SourceBlocks {
       this.text = ''
       this.parts = []
     }
-    while (this.text.length < text.length) this.grow(text.slice(0, this.text.length + PIECE))
+    const goal = text.length > LONG_TEXT ? Math.max(FIRST_OF_LONG_TEXT, this.text.length + PIECE) : text.length
+    while (this.text.length < Math.min(goal, text.length)) {
+      const lineEnd = text.indexOf('\n', this.text.length + PIECE)
+      this.grow(lineEnd < 0 ? text : text.slice(0, lineEnd + 1))
+    }
+    this.complete = this.text.length === text.length
     this.blocks = this.arrange()
     return this.blocks
   }
@@ -66,31 +73,37 @@ export class SourceBlocks {
     if (!last?.openFence || !last.code || added.includes(last.openFence)) return false
     const source = text.slice(last.start)
     const value = source.slice(source.indexOf('\n') + 1).replace(/\n$/, '')
-    last.code = { ...last.code, value, lines: last.code.lines + added.split('\n').length - 1 }
+    last.code = { ...last.code, value, lines: last.code.lines + countLineEnds(added) }
     last.end = text.length
     return true
   }
 
   private parseEnd(text: string) {
     const again = this.parts.at(-2) ?? this.parts[0]
-    const start = again?.start ?? 0
-    const line = again?.line ?? 1
-    this.parts.splice(-2)
+    let start = again?.start ?? 0
+    let line = again?.line ?? 1
+    if (text.length - start > LONGEST_PART && this.text.endsWith('\n')) {
+      line += countLineEnds(this.text.slice(start))
+      start = this.text.length
+    } else {
+      this.parts.splice(-2)
+    }
     const source = text.slice(start)
     for (const node of this.parse(source).children) this.parts.push(toPart(node, source, start, line))
   }
 
   private arrange(): SourceBlock[] {
     const { text, parts } = this
+    const isShort = text.length <= LONGEST_PART
     // Notes are numbered and listed for the whole text.
-    if (parts.some(part => part.hasFootnote)) return [{ place: 0, text, line: 1, definitions: '' }]
+    if (isShort && parts.some(part => part.hasFootnote)) return [{ place: 0, text, line: 1, definitions: '' }]
     const definitions = parts.flatMap(part => part.definitions)
     const blocks: SourceBlock[] = []
     for (const [place, part] of parts.entries()) {
       if (part.type === 'definition' || part.type === 'yaml') continue
       // An element may stay open over several blocks.
-      const isHtml = part.type === 'html'
-      const source = text.slice(part.start, isHtml ? undefined : part.end)
+      const isRest = part.type === 'html' && isShort
+      const source = text.slice(part.start, isRest ? undefined : part.end)
       const needed = part.code ? [] : definitions.filter(({ label }) => mentions(source, label))
       blocks.push({
         place,
@@ -99,17 +112,19 @@ export class SourceBlocks {
         definitions: needed.map(definition => `${definition.source}\n\n`).join(''),
         code: part.code,
       })
-      if (isHtml) break
+      if (isRest) break
     }
     return blocks
   }
 }
 
-// The last line must not be one that might close it.
-const OPEN_FENCE = /^([`~])\1\1[^\n]*\n(?:[\s\S]*\n)?(?! *\1)[^\n]*$/
+const countLineEnds = (text: string) => text.split('\n').length - 1
 
 const mentions = (source: string, label: string) =>
   source.includes('[') && source.toLowerCase().includes(`[${label.toLowerCase()}]`)
+
+// The last line must not be one that might close it.
+const OPEN_FENCE = /^([`~])\1\1[^\n]*\n(?:[\s\S]*\n)?(?! *\1)[^\n]*$/
 
 function toPart(node: RootContent, source: string, offset: number, line: number): Part {
   const { start, end } = node.position ?? { start: { offset: 0, line: 1, column: 1 }, end: { offset: 0, line: 1 } }

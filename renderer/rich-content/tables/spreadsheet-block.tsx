@@ -1,5 +1,5 @@
-import { CodeBlock } from '../markdown/code-block'
 import type { RichBlockProps } from '../blocks/rich-block'
+import { CodeBlock } from '../markdown/code-block'
 
 export const MarkdownSpreadsheetBlock = ({ code, className }: RichBlockProps) => (
   <CodeBlock code={code} language="json" className={className} />

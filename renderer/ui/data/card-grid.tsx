@@ -1,4 +1,4 @@
-import { Children, type ReactNode } from 'react'
+import { Children, Fragment, type ReactNode } from 'react'
 import { cn } from '../cn'
 import { ErrorNote } from '../page/error-note'
 import { Skeleton } from '../page/skeleton'
@@ -10,6 +10,8 @@ export interface CardGridProps {
   /** The least width of a card; as many as fit stand side by side. */
   minWidth?: number
   loading?: boolean
+  /** Stands for a card while the first ones load, where they are larger than usual. */
+  placeholder?: ReactNode
   /** Why there is nothing to show. */
   error?: ReactNode
   onRetry?: () => void
@@ -23,6 +25,7 @@ export function CardGrid({
   label,
   minWidth = 260,
   loading = false,
+  placeholder = <CardSkeleton />,
   error,
   onRetry,
   empty,
@@ -38,7 +41,7 @@ export function CardGrid({
     return (
       <div role="status" aria-busy aria-label={`正在加载${label}`} style={grid} className={cn('grid gap-3', className)}>
         {['a', 'b', 'c', 'd', 'e', 'f'].map(key => (
-          <CardSkeleton key={key} />
+          <Fragment key={key}>{placeholder}</Fragment>
         ))}
       </div>
     )

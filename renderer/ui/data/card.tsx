@@ -60,7 +60,9 @@ export function Card({
             </h3>
             {subtitle && <EllipsisText className="text-muted-foreground text-xs">{subtitle}</EllipsisText>}
           </div>
-          {actions && <div className="-mr-1.5 flex shrink-0 items-center self-start">{actions}</div>}
+          {actions && (
+            <div className={cn('-mr-1.5 flex shrink-0 items-center', subtitle && 'self-start')}>{actions}</div>
+          )}
         </header>
       )}
       {description !== undefined && (

@@ -1,0 +1,79 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { chromium } from 'playwright-core'
+import { build } from 'vite'
+import { PAGE_ORIGIN } from '../common/app-constants'
+import { PageServer } from '../platform/desktop-shell/chromium/page-server'
+import { findChromium } from '../platform/desktop-shell/chromium/process'
+import type { Measurement } from './agent-turn'
+
+const renderer = join(import.meta.dirname, '../renderer')
+
+/** How long the window stands still at each update of a long answer, in a real page. */
+export async function measureAnswer(): Promise<Measurement[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'korvane-answer-'))
+  try {
+    await buildPage(folder)
+    const { blocks, whole, code } = await measureIn(folder)
+    return [
+      { name: 'update of a long answer', value: median(blocks), limit: 16, unit: 'ms' },
+      { name: 'worst update of a long answer', value: Math.max(...blocks), limit: 50, unit: 'ms' },
+      {
+        name: 'update against drawing the whole text',
+        value: median(blocks) / median(whole),
+        limit: 0.4,
+        unit: 'times',
+      },
+      { name: 'update of 1,000 lines of code', value: median(code), limit: 16, unit: 'ms' },
+    ]
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function buildPage(outDir: string) {
+  const load = async (path: string) => await import(pathToFileURL(join(renderer, path)).href)
+  const plugins = [
+    (await load('../scripts/markdown-text.mjs')).markdownText(),
+    ...(await load('vite-plugins.mjs')).default(),
+  ]
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    publicDir: false,
+    root: join(renderer, 'rich-content/testing'),
+    plugins,
+    build: {
+      outDir,
+      emptyOutDir: true,
+      chunkSizeWarningLimit: 5_000,
+      rolldownOptions: { input: join(renderer, 'rich-content/testing/writing.html') },
+    },
+  })
+}
+
+async function measureIn(folder: string): Promise<Record<'blocks' | 'whole' | 'code', number[]>> {
+  const server = new PageServer(folder, (_request, socket) => socket.destroy())
+  const port = await server.listen()
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: [
+      '--no-sandbox',
+      '--disable-gpu',
+      `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`,
+    ],
+  })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+    await page.goto(`${PAGE_ORIGIN}/writing.html`)
+    await page.waitForFunction('window.measure')
+    return await page.evaluate('window.measure()')
+  } finally {
+    await browser.close()
+    server.close()
+  }
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0

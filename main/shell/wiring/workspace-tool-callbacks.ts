@@ -1,0 +1,40 @@
+import type { SessionManager } from '../../sessions/session-manager'
+import type { WorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
+import type { AppBootstrapContext, PartnerServices } from './context'
+import { resolveWorkspaceToolContext } from './workspace-code'
+
+/** The services behind the agents' workspace tools. The tools of a service that isn't here are not offered. */
+export function createWorkspaceToolCallbacks(
+  { workspaceBridgeService, authService }: Pick<AppBootstrapContext, 'workspaceBridgeService' | 'authService'>,
+  { digitalHumanRuntimeService: runtime }: Pick<PartnerServices, 'digitalHumanRuntimeService'>,
+  sessions: Pick<SessionManager, 'getWorkspaceAppRuntimeState' | 'getCurrentContentExecutionRunId'>,
+): WorkspaceToolCallbacks {
+  const { runtimeService } = runtime
+  const sources = { partners: workspaceBridgeService, sessions, runtime }
+  return {
+    resolveRuntimeScope: ({ sessionId }) => runtime.resolveWorkspaceRuntimeScope({ sessionId })?.scope,
+
+    runRunnableAgent(context, { slug, input }) {
+      const { sessionId, workspaceId, businessWorkspaceCode, runtimeScope } = resolveWorkspaceToolContext(
+        sources,
+        context,
+      )
+      return runtimeService.runRuntimeAgent({
+        ...{ sessionId, agentRef: slug.trim(), input },
+        workspaceId: workspaceId || businessWorkspaceCode || 'workspace',
+        workspaceTaskId: runtimeScope?.workspaceTaskId,
+        rootExecutionRunId: sessions.getCurrentContentExecutionRunId(sessionId),
+      })
+    },
+
+    readRuntimeMemory: ({ sessionId }, question) => runtimeService.readRuntimeMemory({ ...question, sessionId }),
+    listRuntimeMemory: ({ sessionId }, question) => runtimeService.listRuntimeMemory({ ...question, sessionId }),
+    writeRuntimeMemory: ({ sessionId, runtimeScope }, { kind, content, confidence }) =>
+      runtimeService.writeRuntimeMemory({
+        ...{ sessionId, kind, content, confidence },
+        workspaceTaskId: runtimeScope?.workspaceTaskId,
+      }),
+
+    getUserProfile: () => authService.getProfile(),
+  }
+}

@@ -1,0 +1,197 @@
+import { ArrowUp, Square } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import type { FilePermissionMode } from '../../../common/config/permission-modes'
+import type { DigitalHumanSkillSummary } from '../../../common/digital-humans/builder'
+import type { RunnableAgent } from '../../../common/partners/runnable-agent'
+import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
+import { isTerminalTaskStatus } from '../../conversation/model/task-status'
+import type { AITask } from '../../shell/bridge/task-records'
+import { failureText } from '../../shell/feedback/error-text'
+import { appToast } from '../../shell/feedback/toast'
+import { IconButton } from '../../ui'
+import type { ComposerConnectors } from './connectors-panel'
+import { PromptEditor, type PromptEditorHandle } from './editor/prompt-editor'
+import { FileAccessControl } from './file-access-control'
+import { ModelControl } from './model-control'
+import { MoreMenu } from './more-menu'
+import { useInlinePicker } from './pickers/inline-picker'
+import { type ComposerApp, toAppAgentItems, toReferenceItem, toSkillItem } from './pickers/mention-items'
+import { buildSubmitOptions, type SubmitHandler, submitChatSenderContent } from './submit-content'
+
+type OpenTask = Pick<AITask, 'status' | 'sessionId'> | null | undefined
+
+export interface ChatSenderProps extends ComposerConnectors {
+  /** The text with its mention tokens. Edits come from `onChange`; other text is drawn as it arrives. */
+  value: string
+  onChange: (text: string) => void
+  /**
+   * Sends. The composer is emptied as soon as this has been called, so whoever finds that nothing was sent gives the
+   * text back (`ChatDraft.send`). A failure that it rejects with is shown here.
+   */
+  onSubmit: SubmitHandler
+  /** Stops the running turn. */
+  onCancel: () => void
+  /** A conversation is being started or loaded; nothing can be sent meanwhile. */
+  isLoading?: boolean
+  /** The open conversation. */
+  currentTask?: OpenTask
+  selectedModelLabel: string
+  availableModels?: readonly string[]
+  /** Without it the model is only shown. */
+  onModelChange?: (model: string) => void
+  filePermissionMode: FilePermissionMode
+  onFilePermissionModeChange: (mode: FilePermissionMode) => void
+  /** What "@" offers. Lists should stay the same object while nothing in them changes. */
+  sessionArtifacts?: readonly ArtifactView[]
+  /** What "/" offers. */
+  digitalHumanSkills?: readonly DigitalHumanSkillSummary[]
+  /** What the menu of apps and agents offers. */
+  workspaceApps?: readonly ComposerApp[]
+  runnableAgents?: readonly RunnableAgent[]
+  /** Without it the composer keeps the switch itself. */
+  localKnowledgeFirst?: boolean
+  onLocalKnowledgeFirstChange?: (enabled: boolean) => void
+  placeholder?: string
+  disabled?: boolean
+}
+
+/** Whether the next message goes on with this conversation. */
+export const canResumeTask = (task: OpenTask): boolean => Boolean(task?.sessionId && isTerminalTaskStatus(task.status))
+
+const NONE: readonly never[] = []
+
+/** Where messages are written. */
+export function ChatSender(props: ChatSenderProps) {
+  const { value, currentTask, disabled = false, isLoading = false, onChange, onCancel } = props
+  const { sessionArtifacts = NONE, digitalHumanSkills = NONE, workspaceApps = NONE, runnableAgents = NONE } = props
+  const editor = useRef<PromptEditorHandle>(null)
+  const [menuOpen, setMenuOpen] = useState(false)
+  const [ownKnowledgeFirst, setOwnKnowledgeFirst] = useState(false)
+  const [errorText, setErrorText] = useState('')
+
+  const candidates = useMemo(
+    () => ({ skill: digitalHumanSkills.map(toSkillItem), reference: sessionArtifacts.map(toReferenceItem) }),
+    [digitalHumanSkills, sessionArtifacts],
+  )
+  const appAgentItems = useMemo(() => toAppAgentItems(runnableAgents, workspaceApps), [runnableAgents, workspaceApps])
+  const items = useMemo(() => {
+    const all = [...candidates.skill, ...candidates.reference, ...appAgentItems]
+    return new Map(all.map(item => [item.key, item]))
+  }, [candidates, appAgentItems])
+  const picker = useInlinePicker(candidates, (item, trigger) => editor.current?.pick(item, trigger) ?? false)
+
+  const running = currentTask?.status === 'running'
+  const knowledgeFirst = props.localKnowledgeFirst ?? ownKnowledgeFirst
+  const canSubmit = !disabled && !isLoading && value.trim() !== ''
+
+  const submit = async () => {
+    if (running) return onCancel()
+    if (!canSubmit) return
+    try {
+      await submitChatSenderContent({
+        text: editor.current?.getText() ?? value,
+        options: buildSubmitOptions(knowledgeFirst),
+        onSubmit: props.onSubmit,
+        clearAfterSubmit: () => {
+          picker.close()
+          setMenuOpen(false)
+          setErrorText('')
+          onChange('')
+        },
+      })
+    } catch (failure) {
+      const text = failureText(failure, '发送失败，请稍后重试')
+      setErrorText(text)
+      appToast.error(text)
+    }
+  }
+
+  const handleKey = (event: KeyboardEvent): boolean => {
+    if (picker.handleKey(event)) return true
+    if (event.key !== 'Enter' || event.shiftKey) return false
+    // A key that is held down would stop the turn that it has just started.
+    if (!event.repeat) void submit()
+    return true
+  }
+
+  return picker.around(
+    <section
+      aria-label="消息输入"
+      className="rounded-2xl border border-field-border bg-background shadow-card transition-[border-color,box-shadow] focus-within:border-foreground-30"
+    >
+      <PromptEditor
+        ref={editor}
+        value={value}
+        items={items}
+        placeholder={props.placeholder ?? defaultPlaceholder(currentTask)}
+        disabled={disabled}
+        listId={picker.listId}
+        activeRowId={picker.activeRowId}
+        onChange={onChange}
+        onTrigger={picker.follow}
+        onKeyDown={handleKey}
+      />
+      {errorText && (
+        <p role="alert" className="px-4 pb-1 text-destructive-text text-xs">
+          {errorText}
+        </p>
+      )}
+      <div className="flex items-center gap-1 p-2">
+        <MoreMenu
+          {...props}
+          open={menuOpen}
+          onOpenChange={open => {
+            picker.close()
+            setMenuOpen(open)
+          }}
+          disabled={disabled}
+          appAgentItems={appAgentItems}
+          onPickAppAgent={item => editor.current?.insert(item)}
+          localKnowledgeFirst={knowledgeFirst}
+          onLocalKnowledgeFirstChange={enabled => {
+            setOwnKnowledgeFirst(enabled)
+            props.onLocalKnowledgeFirstChange?.(enabled)
+          }}
+        />
+        <FileAccessControl
+          mode={props.filePermissionMode}
+          onModeChange={props.onFilePermissionModeChange}
+          disabled={disabled}
+        />
+        <span className="flex-1" />
+        <ModelControl
+          selected={props.selectedModelLabel}
+          models={props.availableModels ?? NONE}
+          onModelChange={running ? undefined : props.onModelChange}
+        />
+        {running ? (
+          <IconButton
+            label="停止生成"
+            icon={<Square className="fill-current" />}
+            variant="plain"
+            size="md"
+            className="rounded-full text-foreground [&_svg]:size-3"
+            onClick={onCancel}
+          />
+        ) : (
+          <IconButton
+            label="发送"
+            icon={<ArrowUp />}
+            size="md"
+            disabled={!canSubmit}
+            className="rounded-full bg-brand text-brand-foreground enabled:active:bg-brand-pressed enabled:hover:bg-brand-hover enabled:hover:text-brand-foreground disabled:bg-foreground-20 disabled:opacity-100"
+            onClick={() => {
+              void submit()
+              editor.current?.focus()
+            }}
+          />
+        )}
+      </div>
+    </section>,
+  )
+}
+
+function defaultPlaceholder(task: OpenTask): string {
+  if (task?.status === 'running') return '任务运行中…'
+  return canResumeTask(task) ? '继续追问当前任务…' : '描述你的任务…'
+}

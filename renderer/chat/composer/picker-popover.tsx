@@ -1,0 +1,82 @@
+import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from 'react'
+import { cn, Popover } from '../../ui'
+
+export interface PickerPopoverProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  content: ReactNode
+  /** The element that it belongs to: its button, or with `anchor` only the place beside which it stands. */
+  children: ReactElement
+  anchor?: boolean
+  side?: 'top' | 'right' | 'bottom' | 'left'
+  align?: 'start' | 'center' | 'end'
+  collisionPadding?: number | Partial<Record<'top' | 'right' | 'bottom' | 'left', number>>
+  label?: string
+  /** That of its content unless given. */
+  width?: number
+  className?: string
+  onEscapeKeyDown?: (event: globalThis.KeyboardEvent) => void
+}
+
+/**
+ * Every layer of the composer. The caret stays in the text while one is open; only who opens it from the keyboard is
+ * taken into it, moves there with the arrow keys and comes back to its button.
+ */
+export function PickerPopover({
+  open,
+  onOpenChange,
+  content,
+  children,
+  anchor = false,
+  side = 'top',
+  align = 'start',
+  collisionPadding = 16,
+  label,
+  width,
+  className,
+  onEscapeKeyDown,
+}: PickerPopoverProps) {
+  const layer = useRef<HTMLDivElement>(null)
+  const enteredByKey = useRef(false)
+  return (
+    <Popover
+      {...(anchor ? { anchor: children } : { trigger: children })}
+      open={open}
+      onOpenChange={onOpenChange}
+      side={side}
+      align={align}
+      sideOffset={8}
+      width={width ?? 'max-content'}
+      label={label}
+      className={cn(
+        // Gone at once: its content changes as it closes.
+        'max-h-(--radix-popover-content-available-height) overflow-y-auto p-1 data-[state=closed]:animate-none!',
+        className,
+      )}
+      contentProps={{
+        ref: layer,
+        collisionPadding,
+        onKeyDown: moveBetweenRows,
+        onEscapeKeyDown,
+        onOpenAutoFocus: event => {
+          enteredByKey.current = !anchor && document.activeElement?.ariaExpanded === 'true'
+          if (!enteredByKey.current) event.preventDefault()
+        },
+        onCloseAutoFocus: event => {
+          if (!enteredByKey.current) event.preventDefault()
+        },
+      }}
+    >
+      {content}
+    </Popover>
+  )
+}
+
+function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step || event.defaultPrevented) return
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')]
+  const place = rows.findIndex(row => row.matches(':focus'))
+  event.preventDefault()
+  rows.at((place + step) % rows.length)?.focus()
+}

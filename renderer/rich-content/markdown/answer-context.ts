@@ -1,0 +1,29 @@
+import { createContext } from 'react'
+
+export type MarkdownMode = 'minimal' | 'full' | 'terminal'
+
+/** What the elements of one text share. */
+export interface Answer {
+  mode: MarkdownMode
+  /** The diagram that opens the text, when it shows no expand button. */
+  leadingDiagram?: string
+  networkPictures: boolean
+  loadNetworkPictures: () => void
+  collapsible: boolean
+}
+
+export const AnswerContext = createContext<Answer>({
+  mode: 'minimal',
+  networkPictures: false,
+  loadNetworkPictures: () => {},
+  collapsible: false,
+})
+
+/** Where the block lies that is being drawn. */
+export interface BlockPlace {
+  /** How many lines of the whole text lie before the parsed one. */
+  linesBefore: number
+  growing: boolean
+}
+
+export const BlockPlaceContext = createContext<BlockPlace>({ linesBefore: 0, growing: false })

@@ -1,0 +1,108 @@
+import '@fontsource-variable/inter/wght-italic.css'
+import './markdown.css'
+import { type MouseEvent, memo, useMemo, useState } from 'react'
+import { cn } from '../../ui'
+import { resolveMarkdownLinkTarget } from '../links/link-target'
+import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
+import { MarkdownBlock, SourceCodeBlock } from './markdown-block'
+import { SourceBlocks } from './source-blocks'
+import { type MarkdownDialect, parseMarkdown } from './syntax'
+import { useReadOn } from './use-read-on'
+
+export interface MarkdownProps {
+  /** The Markdown text. */
+  children: string
+  mode?: MarkdownMode
+  dialect?: MarkdownDialect
+  /** Whether the text is still being written. */
+  growing?: boolean
+  className?: string
+  onUrlClick?: (url: string) => void
+  onFileClick?: (path: string) => void
+  /** Whether headings fold, with a `CollapsibleMarkdownContext` around it. */
+  collapsible?: boolean
+  /** Whether a diagram that opens the text goes without its expand button: the host has one of its own. */
+  hideFirstMermaidExpand?: boolean
+}
+
+/** Shows Markdown from outside: whatever the text holds, it stays in its box, and nothing in it acts by itself. */
+export const Markdown = memo(function Markdown({
+  children,
+  mode = 'minimal',
+  dialect = 'answer',
+  growing = false,
+  className,
+  onUrlClick,
+  onFileClick,
+  collapsible = false,
+  hideFirstMermaidExpand = true,
+}: MarkdownProps) {
+  const text = growing ? withoutLooseMarks(children) : children
+  const source = useMemo(() => new SourceBlocks(part => parseMarkdown(part, dialect)), [dialect])
+  const blocks = collapsible ? [{ place: 0, text, line: 1, definitions: '', code: undefined }] : source.read(text)
+  useReadOn(!collapsible && !source.complete)
+
+  // What a person writes and reads again has asked for its pictures.
+  const [networkPictures, setNetworkPictures] = useState(dialect === 'writing')
+  const leadingDiagram = hideFirstMermaidExpand ? findLeadingDiagram(text) : undefined
+  const answer = useMemo<Answer>(
+    () => ({
+      mode,
+      leadingDiagram,
+      networkPictures,
+      loadNetworkPictures: () => setNetworkPictures(true),
+      collapsible,
+    }),
+    [mode, leadingDiagram, networkPictures, collapsible],
+  )
+
+  const openLink = (event: MouseEvent<HTMLElement>) => {
+    const link = event.target instanceof Element && event.target.closest('a, area')
+    if (!link) return
+    event.preventDefault()
+    if (event.type === 'auxclick') return
+    const address = (link.getAttribute('href') ?? link.getAttribute('xlink:href'))?.trim()
+    if (address?.startsWith('#'))
+      return event.currentTarget.querySelector(`[id="${CSS.escape(address.slice(1))}"]`)?.scrollIntoView()
+    const name = address || link.textContent?.trim()
+    if (!name) return
+    const target = resolveMarkdownLinkTarget(name)
+    if (target.kind === 'file') onFileClick?.(target.path)
+    else onUrlClick?.(target.url)
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: links take keys by themselves.
+    <div
+      className={cn('markdown-content', className)}
+      data-mode={mode}
+      onClick={openLink}
+      // The middle button would open a second window.
+      onAuxClick={openLink}
+    >
+      <AnswerContext value={answer}>
+        {blocks.map(({ place, code, text: blockText, line, definitions }, index) => {
+          const shared = { line, mode, growing: growing && index === blocks.length - 1 }
+          return code ? (
+            <SourceCodeBlock key={place} {...code} {...shared} />
+          ) : (
+            <MarkdownBlock
+              key={place}
+              text={blockText}
+              definitions={definitions}
+              dialect={dialect}
+              collapsible={collapsible}
+              {...shared}
+            />
+          )
+        })}
+      </AnswerContext>
+    </div>
+  )
+})
+
+/** The first dash of a list would turn the line above it into a heading for a moment. */
+const withoutLooseMarks = (text: string) => text.replace(/(^|\n)[ \t>]*(?:[-=|`~*+_#:]+|\d+[.)])[ \t]*$/, '$1')
+
+const findLeadingDiagram = (text: string) =>
+  /^\s*```mermaid\n([\s\S]+?)(?:```|$)/.exec(text)?.[1]?.replace(/\n$/, '') || undefined

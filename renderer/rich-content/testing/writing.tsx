@@ -1,0 +1,53 @@
+import '../../ui/theme.css'
+import type { ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import chinese from '../../app/workbench/answers/chinese.md'
+import { setupI18n } from '../../shell/i18n'
+import { Markdown } from '../markdown/markdown'
+import { MarkdownBlock } from '../markdown/markdown-block'
+
+const LENGTH = 37_500
+const CODE_LINES = 1_000
+const UPDATES = 60
+
+setupI18n([], { lng: 'zh-Hans' })
+const answer = chinese.repeat(Math.ceil(LENGTH / chinese.length)).slice(0, LENGTH)
+const code = `\`\`\`ts\n${Array.from({ length: CODE_LINES }, (_, line) => `const value${line} = compute(${line}, 'text') // note`).join('\n')}`
+
+const byBlocks = (text: string) => <Markdown growing>{text}</Markdown>
+const asAWhole = (text: string) => (
+  <div className="markdown-content">
+    <MarkdownBlock text={text} line={1} definitions="" mode="minimal" dialect="answer" collapsible={false} growing />
+  </div>
+)
+
+/** How long the page stood still at each update while a text arrived. */
+async function write(text: string, draw: (text: string) => ReactNode): Promise<number[]> {
+  const place = document.getElementById('root')
+  if (!place) throw new Error('The page has no root element')
+  const root = createRoot(place)
+  const times: number[] = []
+  for (let update = 1; update <= UPDATES; update++) {
+    const written = text.slice(0, Math.ceil((text.length * update) / UPDATES))
+    const start = performance.now()
+    flushSync(() => root.render(draw(written)))
+    place.getBoundingClientRect()
+    times.push(performance.now() - start)
+    await new Promise(requestAnimationFrame)
+  }
+  root.unmount()
+  return times
+}
+
+Object.assign(window, {
+  measure: async (only = "") => {
+    if (only === "blocks") return { blocks: await write(answer, byBlocks), again: await write(answer, byBlocks) }
+    await write(answer, byBlocks)
+    return {
+      blocks: await write(answer, byBlocks),
+      whole: await write(answer, asAWhole),
+      code: await write(code, byBlocks),
+    }
+  },
+})

@@ -1,0 +1,87 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { expect, vi } from 'vitest'
+import { type Cloud, startCloud } from '../platform/cloud/server'
+
+const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
+
+/** The built program as a user has it, on an empty machine with a cloud of its own. */
+export class Machine {
+  readonly errors: string[] = []
+  private browser?: Browser
+  private stopProgram = async () => {}
+
+  private constructor(
+    readonly folder: string,
+    public cloud: Cloud,
+  ) {}
+
+  static async create(): Promise<Machine> {
+    const folder = await mkdtemp(join(tmpdir(), 'korvane-journey-'))
+    return new Machine(folder, await startCloud({ port: 0, dataFolder: join(folder, 'cloud') }))
+  }
+
+  get userData() {
+    return join(this.folder, 'user')
+  }
+
+  /** Starts the program and shows its window's page. */
+  async open(): Promise<Page> {
+    const program = spawn(process.execPath, [PROGRAM], {
+      stdio: 'ignore',
+      env: {
+        ...process.env,
+        HOME: join(this.folder, 'home'),
+        KORVANE_USER_DATA: this.userData,
+        KORVANE_CLOUD_URL: this.cloud.url,
+        KORVANE_CLOUD_DATA: join(this.folder, 'cloud'),
+        KORVANE_HEADLESS: '1',
+        KORVANE_DEBUG_PORT: '0',
+        // Without a real Python, no environment is made for it.
+        DRELLIS_PYTHON_BASE: process.execPath,
+      },
+    })
+    const ended = once(program, 'exit')
+    const portFile = join(this.userData, 'chromium/DevToolsActivePort')
+    this.stopProgram = async () => {
+      program.kill('SIGTERM')
+      await ended
+      await rm(portFile, { force: true })
+    }
+    return vi.waitFor(
+      async () => {
+        const [port] = (await readFile(portFile, 'utf8')).split('\n')
+        this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+        const page = this.browser.contexts()[0]?.pages()[0] ?? expect.fail('The program shows no page.')
+        page.setDefaultTimeout(10_000)
+        page.on('pageerror', error => this.errors.push(String(error.stack)))
+        return page
+      },
+      { timeout: 15_000, interval: 50 },
+    )
+  }
+
+  async quit() {
+    await this.browser?.close()
+    await this.stopProgram()
+    this.stopProgram = async () => {}
+  }
+
+  /** Comes back at the same address. */
+  async restartCloud(pause: () => Promise<void>) {
+    const port = Number(new URL(this.cloud.url).port)
+    await this.cloud.close()
+    await pause()
+    this.cloud = await startCloud({ port, dataFolder: join(this.folder, 'cloud') })
+  }
+
+  async remove() {
+    await this.quit()
+    await this.cloud.close()
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  }
+}
