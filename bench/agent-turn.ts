@@ -3,14 +3,7 @@ import { once } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentBackend } from '../main/agent/backend/backend-types'
 import type { AgentBed } from '../main/agent/testing/agent-bed'
-
-export interface Measurement {
-  name: string
-  value: number
-  /** The largest value that is good enough. */
-  limit: number
-  unit: string
-}
+import type { Measurement } from './measurement'
 
 const STARTS = 15
 const DELTAS = 100

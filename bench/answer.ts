@@ -7,7 +7,7 @@ import { build } from 'vite'
 import { PAGE_ORIGIN } from '../common/app-constants'
 import { PageServer } from '../platform/desktop-shell/chromium/page-server'
 import { findChromium } from '../platform/desktop-shell/chromium/process'
-import type { Measurement } from './agent-turn'
+import type { Measurement } from './measurement'
 
 const renderer = join(import.meta.dirname, '../renderer')
 

@@ -1,11 +1,5 @@
 import { openCheckedSession } from '../main/permissions/checks/testing'
-
-export interface Measurement {
-  name: string
-  /** The median of several runs. */
-  milliseconds: number
-  limit: number
-}
+import type { Measurement } from './measurement'
 
 const ORDINARY_COMMAND = 'cd src && grep -rn "openSession" --include=*.ts . | head -20'
 
@@ -83,8 +77,13 @@ export async function measurePermissions(): Promise<Measurement[]> {
       .map(([name, text]) => ({ name, milliseconds: medianTime(judge(text), 5) }))
       .reduce((slowest, next) => (next.milliseconds > slowest.milliseconds ? next : slowest))
     return [
-      { name: 'checks before an ordinary command', milliseconds: ordinary, limit: 2 },
-      { name: `checks before the worst long command (${worst.name})`, milliseconds: worst.milliseconds, limit: 50 },
+      { name: 'checks before an ordinary command', value: ordinary, limit: 2, unit: 'ms' },
+      {
+        name: `checks before the worst long command (${worst.name})`,
+        value: worst.milliseconds,
+        limit: 50,
+        unit: 'ms',
+      },
     ]
   } finally {
     session.close()

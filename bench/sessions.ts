@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { StoredMessage } from '../common/sessions/session-types'
 import type { ScriptStep } from '../main/sessions/testing/scripted-backend'
-import type { Measurement } from './agent-turn'
+import type { Measurement } from './measurement'
 
 const DELTAS = 10_000
 const TOOL_CALLS = 200

@@ -1,8 +1,8 @@
 // `npm run shots`: a picture of each named state of the pages, at both usual window widths, for people to look at.
 
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
-import { dirname, extname, join, normalize, resolve } from 'node:path'
+import { dirname, extname, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { build } from './build.mjs'
@@ -61,6 +61,7 @@ const wanted = process.argv.slice(2)
 const names = Object.keys(STATES).filter(name => wanted.length === 0 || wanted.some(part => name.includes(part)))
 
 await build({ only: ['pages'] })
+const files = await readPages()
 await mkdir(out, { recursive: true })
 const server = createServer(serve).listen(0, '127.0.0.1')
 await new Promise(done => server.once('listening', done))
@@ -120,14 +121,23 @@ function report(name, text) {
   console.error(`${name}: ${text}`)
 }
 
-async function serve(request, response) {
+/** All pages as they are now, since a later build replaces them while pictures are made. */
+async function readPages() {
+  const found = await readdir(pages, { recursive: true, withFileTypes: true })
+  const paths = found.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name))
+  return new Map(
+    await Promise.all(
+      paths.map(async path => [`/${relative(pages, path).replaceAll(sep, '/')}`, await readFile(path)]),
+    ),
+  )
+}
+
+function serve(request, response) {
   const types = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml' }
-  const path = normalize(new URL(request.url, 'http://localhost').pathname)
-  const file = join(pages, path === '/' ? 'index.html' : path)
-  try {
-    const content = await readFile(file)
-    response.writeHead(200, { 'Content-Type': types[extname(file)] ?? 'application/octet-stream' }).end(content)
-  } catch {
-    response.writeHead(404).end()
-  }
+  const { pathname } = new URL(request.url, 'http://localhost')
+  const path = pathname === '/' ? '/index.html' : pathname
+  const content = files.get(path)
+  if (content) response.writeHead(200, { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' })
+  else response.writeHead(404)
+  response.end(content)
 }

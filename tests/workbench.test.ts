@@ -142,3 +142,40 @@ it('shows outside documents without running or loading anything of theirs', asyn
   await page.getByText('文档里按下了 Escape').waitFor()
   expect(errors).toEqual([])
 })
+
+it('never takes a key from an input method, and undo takes a chip whole', async () => {
+  const composer = page.getByRole('region', { name: '消息输入' }).getByRole('textbox').first()
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const chips = composer.locator('[data-mention-type]')
+
+  await composer.click()
+  await page.keyboard.type('看 @')
+  await page.getByRole('option', { name: /客户名单/ }).waitFor()
+  await compose('bao gao')
+  // What the page sees of the Enter that ends a composition.
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+  await keyboard.send('Input.insertText', { text: '报告' })
+  await page.getByRole('option', { name: /客户名单/ }).waitFor({ state: 'detached' })
+  expect(await composer.textContent()).toBe('看 @报告')
+
+  await page.keyboard.press('Enter')
+  await chips.getByText('季度销售报告.pdf').waitFor()
+  await page.keyboard.press('Control+z')
+  await chips.waitFor({ state: 'detached' })
+  expect(await composer.textContent()).toBe('看 @报告')
+  expect(errors).toEqual([])
+})
+
+it('keeps line feeds when lines are emptied, and gives back what was not sent', async () => {
+  const composer = page.getByRole('region', { name: '消息输入' }).getByRole('textbox').first()
+  await composer.click()
+  await page.keyboard.type('会失败')
+  for (const key of ['Shift+Enter', 'a', 'Shift+Enter', 'b', 'Backspace', 'Backspace', 'Enter']) {
+    await page.keyboard.press(key)
+  }
+  await page.getByRole('alert').getByText('网络不可用，消息没有发出').waitFor()
+  expect(await composer.textContent()).toBe('会失败\na')
+  expect(errors).toEqual([])
+})

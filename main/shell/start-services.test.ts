@@ -7,7 +7,9 @@ import type { SessionEvent } from '../../common/sessions/session-events'
 import { BackgroundShells } from '../../platform/agent-program/background-shells'
 import { agentProgramPath } from '../../platform/agent-program/testing/agent-program-path'
 import {
+  type ScriptedAnswer,
   type ScriptedMessagesServer,
+  type ScriptedRequest,
   startScriptedMessagesServer,
 } from '../../platform/agent-program/testing/scripted-messages-server'
 import { createInMemoryShell, type InMemoryShell } from '../../platform/desktop-shell/in-memory'
@@ -72,14 +74,21 @@ afterAll(async () => {
 })
 
 const rows = (sql: string) => context.databaseRuntime.read(connection => connection.prepare(sql).raw().all())
+// The program also asks beside a conversation, such as for a title; that gets no answer and counts for nothing.
+const isOfConversation = ({ body }: ScriptedRequest) => Boolean(body.tools?.length)
+const reply = (...answers: (string | ScriptedAnswer)[]) =>
+  model.reply(
+    ...answers.map(answer => ({ ...(typeof answer === 'string' ? { text: answer } : answer), when: isOfConversation })),
+  )
+const lastRequest = () => JSON.stringify(model.requests.findLast(isOfConversation)?.body)
 const open = async () => (await sessions.createSession(workspace.id, { name: 'Figures' })).id
 
 it('lets a partner answer in its role, and records the run of a file that it makes', async () => {
-  model.reply('Here is your report.')
+  reply('Here is your report.')
   const id = await open()
   await sessions.sendMessage(id, '生成一份报告')
   expect((await sessions.getSession(id))?.messages.at(-1)).toMatchObject({ content: 'Here is your report.' })
-  const request = JSON.stringify(model.requests.at(-1)?.body)
+  const request = lastRequest()
   expect(request).toContain('<digital_human_role_prompt')
   expect(request).toContain('run-agent')
   expect(rows(`SELECT session_id, status FROM execution_runs`)).toEqual([[id, 'succeeded']])
@@ -90,17 +99,56 @@ it("follows a partner's rules, and says when its apps have changed", async () =>
   await workspaceService.syncWorkspaceCacheWorkspaces([{ wkpCode: 'W1', wkpName: 'Sales', ownerDir: 'sales' }])
   partners?.writeContextFile('W1', '# House rules')
   const { id = '' } = (await conversations?.createLocalProductTaskSession({ wkpCode: 'W1' })) ?? {}
-  model.reply('Hello.')
+  reply('Hello.')
   await sessions.sendMessage(id, 'Hello')
-  expect(JSON.stringify(model.requests.at(-1)?.body.system)).toContain('House rules')
+  expect(lastRequest()).toContain('House rules')
   const app = { appCode: 'A1', wkpCode: 'W1', appName: 'Search', source: 0 }
   workspaceService.syncWorkspaceCacheAppInstances([app])
   await vi.waitFor(() => expect(events.find(({ type }) => type === 'app_toolset_stale')?.sessionId).toBe(id))
 })
 
+it('runs an agent that a conversation has just made, there and with another partner that gets it', async () => {
+  const { workspaceService, workspaceSessionService: partners, aiSessionService: conversations } = context
+  const agents = context.runnableAgentService
+  if (!partners || !conversations || !agents) throw new Error('No partners')
+  const names = { W1: 'Sales', W2: 'Support' }
+  await workspaceService.syncWorkspaceCacheWorkspaces(
+    Object.entries(names).map(([wkpCode, wkpName]) => ({ wkpCode, wkpName, ownerDir: wkpName.toLowerCase() })),
+  )
+  const manifest = {
+    ...{ schemaVersion: 1, slug: 'weekly-report', name: 'Weekly report', description: 'One page.' },
+    ...{ runtime: { type: 'llm', entrypoint: 'SKILL.md' }, inputSchema: { type: 'object' } },
+  }
+  const skill = '---\nname: Weekly report\ndescription: One page.\n---\nCount the orders.'
+  const { id } = await conversations.createLocalProductTaskSession({ wkpCode: 'W1' })
+  reply({ tools: [{ name: 'mcp__session__runnable_agent_create', input: { manifest, skill } }] }, 'It is saved.')
+  await conversations.sendMessage(id, '[skill:persist-agent] Keep this for next week')
+  partners.addEnabledAgent('W2', 'weekly-report')
+  const other = await conversations.createLocalProductTaskSession({ wkpCode: 'W2' })
+  for (const sessionId of [id, other.id]) {
+    reply('42 orders')
+    const run = await agents.runAgentInSession(sessionId, 'weekly-report', { week: 52 })
+    await vi.waitFor(() => expect(agents.getRun(run.id)).toMatchObject({ status: 'completed', output: '42 orders' }))
+  }
+
+  reply(
+    {
+      tools: [
+        { name: 'mcp__workspace__runnable_agent_run', input: { slug: 'weekly-report', input: {} } },
+        { name: 'mcp__workspace__memory_write', input: { kind: 'preference', content: 'Likes short reports' } },
+      ],
+    },
+    'Done.',
+  )
+  await conversations.sendMessage(id, 'And the week before?')
+  expect(lastRequest()).toContain('Count the orders.')
+  const [memory] = context.digitalHumanRuntimeService?.listRoleMemory(id, { kind: 'preference' }) ?? []
+  expect(memory?.content).toBe('Likes short reports')
+})
+
 it('ends a shell that a turn has left running', async () => {
   const input = { command: 'sleep 600', description: 'Serve', run_in_background: true }
-  model.reply({ tools: [{ name: 'Bash', input }] }, 'It runs.')
+  reply({ tools: [{ name: 'Bash', input }] }, 'It runs.')
   const id = await open()
   await sessions.sendMessage(id, 'Start the server')
   const shellId = events.find(event => event.type === 'shell_backgrounded')?.shellId ?? ''

@@ -9,11 +9,16 @@ export const nameOfSdkMessage = (message: SdkMessage): string =>
     ? `user (tool_result for ${message.parent_tool_use_id})`
     : message.type
 
-/** Keeps the few messages that say how a query began and ended. An answer may quote a key, so keys are masked. */
+/**
+ * Keeps the few messages that say how a query began and ended, without the answer itself: that belongs to the
+ * conversation. An error's text stays, with its keys masked.
+ */
 export function logSdkMessage(message: SdkMessage): void {
   if (message.type !== 'system' && message.type !== 'result' && message.type !== 'auth_status') return
+  const isAnswered = message.type === 'result' && !message.is_error
   const json = JSON.stringify(message, (key, value: unknown) => {
     if (key === 'tools' && Array.isArray(value)) return `[${value.length} tools]`
+    if (key === 'result' && isAnswered && typeof value === 'string') return `[${value.length} characters]`
     return typeof value === 'string' ? shorten(redactCredentialText(value)) : value
   })
   log.info(`[SDK ${message.type}] ${json}`)

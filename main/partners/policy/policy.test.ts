@@ -81,7 +81,14 @@ describe('the agent workspace', () => {
     cache.syncWorkspaces([{ wkpCode: 'W1', wkpName: 'One', ownerDir: 'elsewhere' }])
     expect((await service.ensureSessionWorkspace('W1')).rootPath).toMatch(/elsewhere$/)
     expect(agentWorkspaces).toHaveLength(2)
-    await expect(service.ensureSessionWorkspace('W9')).rejects.toThrow('工作空间缺少本地目录')
+  })
+
+  it('is refused to a partner without a folder, whose profile opens all the same', async () => {
+    const { service, database } = partners
+    database.transaction(connection => connection.exec("UPDATE workspaces SET owner_dir = NULL WHERE id = 'W2'"))
+    expect(service.get('W2')).toMatchObject({ wkpCode: 'W2' })
+    expect(service.getRuntimePolicy('W2').runtime.source).toBe('runtime-bootstrap')
+    await expect(service.ensureSessionWorkspace('W2')).rejects.toThrow('工作空间缺少本地目录，无法创建 AI 会话工作区')
   })
 })
 

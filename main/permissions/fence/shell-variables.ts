@@ -1,3 +1,4 @@
+import { getNestedShellText } from '../shell/executables'
 import type { WordToken } from '../shell/tokens'
 import type { PlacedCommand } from './placed-commands'
 
@@ -39,7 +40,8 @@ export class ShellVariables {
     const [keyword, name, , ...values] = texts
     if (keyword === 'for' && name) this.set(name, values)
     if (keyword === 'function' && name) this.functionNames.add(name)
-    if (program === 'set' || this.functionNames.has(program)) this.set(ARGUMENTS, args)
+    const hasArguments = program === 'set' || this.functionNames.has(program)
+    if (hasArguments || getNestedShellText(texts, executableIndex) !== undefined) this.set(ARGUMENTS, args)
     if (/^(?:read|mapfile|readarray)$/.test(program)) {
       const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
       const printed = input?.texts.slice(input.executableIndex + 1) ?? []
@@ -54,7 +56,7 @@ export class ShellVariables {
 
   /** The same when the variables that nothing has set are empty: "$a/" is "/" then. */
   substituteUnsetAsEmpty(word: WordToken): string[] {
-    return combine(word, name => this.values.get(name) ?? (name === ARGUMENTS ? [] : ['']))
+    return combine(word, name => this.values.get(name) ?? [''])
   }
 
   /** Without values the variable is only known to be set. */

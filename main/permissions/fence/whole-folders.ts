@@ -15,11 +15,7 @@ export function findWholeFolders({ texts, executableIndex }: PlacedCommand): str
   const args = texts.slice(executableIndex + 1)
   const has = (pattern: RegExp) => args.some(arg => pattern.test(arg))
   const paths = args.filter(arg => !arg.startsWith('-'))
-  if (SEARCHES.test(name)) {
-    if (!SEARCHES_ALWAYS.test(name) && !has(RECURSIVE)) return []
-    const folders = has(/^(?:-[A-Za-z]*[ef]|--(?:file|files|regexp)(?:=|$))/) ? paths : paths.slice(1)
-    return folders.length > 0 ? folders : ['.']
-  }
+  if (SEARCHES.test(name)) return SEARCHES_ALWAYS.test(name) || has(RECURSIVE) ? findSearchedFolders(args) : []
   switch (name) {
     case 'ln':
     case 'mv':
@@ -40,6 +36,14 @@ export function findWholeFolders({ texts, executableIndex }: PlacedCommand): str
     default:
       return []
   }
+}
+
+/** The first word is what to search for, unless an option has named it. */
+function findSearchedFolders(args: readonly string[]): string[] {
+  const isNamed = args.some(arg => /^(?:-[A-Za-z]*[ef]|--(?:file|files|regexp)(?:=.*)?)$/.test(arg))
+  const paths = args.filter((arg, index) => !arg.startsWith('-') && !/^-[A-Za-z]*[ef]$/.test(args[index - 1] ?? ''))
+  const folders = isNamed ? paths : paths.slice(1)
+  return folders.length > 0 ? folders : ['.']
 }
 
 /** What a program such as "mv" takes, without the place to which it goes. */

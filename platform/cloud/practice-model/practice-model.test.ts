@@ -64,6 +64,7 @@ it('gives titles, summaries and values of a wanted form', () => {
   expect(ask('Summarize this conversation concisely.\n\nUser: 卖了多少？\n\nAssistant: 42')).toEqual({
     text: '用户在这次对话里说过：\n- 卖了多少？',
   })
+  expect(ask('请提炼稳定记忆。如果没有，只输出：NO_MEMORY')).toEqual({ text: 'NO_MEMORY' })
   const properties = { kind: { enum: ['a', 'b'] }, count: { type: 'integer', minimum: 3 }, rest: { type: 'string' } }
   const input_schema = { type: 'object', required: ['kind', 'count'], properties }
   const forced = reply({ tools: [{ name: 'answer', input_schema }], tool_choice: { type: 'tool', name: 'answer' } })

@@ -3,6 +3,8 @@ const LONGEST_QUOTE = 200
 
 /** Answers what the program asks beside a conversation: titles, summaries, records. */
 export function shortAnswer(prompt: string): string {
+  // Without intelligence, nothing that it heard is worth keeping.
+  if (prompt.includes('NO_MEMORY')) return 'NO_MEMORY'
   if (/short descriptive title/i.test(prompt)) return titleOf(prompt)
   if (/summar/i.test(prompt)) return summaryOf(prompt)
   if (/\bJSON\b/.test(prompt)) return /JSON array|JSON 数组|\[\s*\{/i.test(prompt) ? '[]' : '{}'

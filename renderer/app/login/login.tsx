@@ -18,7 +18,7 @@ export const Login = ({ loginState }: { loginState: 'login' | 'register' }) => (
         <p className="mt-2 text-base text-muted-foreground">数据决策智能体 AGENT 平台</p>
       </section>
       <main className="flex min-w-0 flex-1 overflow-y-auto">
-        <div className="mx-auto mt-[24vh] w-90 pb-8">
+        <div className="mx-auto mt-[max(12rem,calc(50vh-13rem))] w-90 pb-8">
           {loginState === 'register' ? <RegisterFormSection /> : <LoginFormSection />}
         </div>
       </main>

@@ -1,5 +1,8 @@
 import { useEffect, useState } from 'react'
+import { RichTextEditor } from '../../rich-content/editor/rich-text-editor'
 import { Markdown } from '../../rich-content/markdown/markdown'
+import { CodePreviewOverlay } from '../../rich-content/overlays/code-preview-overlay'
+import { GenericOverlay } from '../../rich-content/overlays/generic-overlay'
 import { HighlightedCodeViewer } from '../../rich-content/overlays/highlighted-code-viewer'
 import { appToast } from '../../shell/feedback/toast'
 import { Button, Tabs } from '../../ui'
@@ -26,6 +29,8 @@ export function RichContent() {
   const [name, setName] = useState<AnswerName>('chinese')
   const { text } = ANSWERS[name]
   const [written, setWritten] = useState<number>()
+  const [overlay, setOverlay] = useState<'code' | 'text'>()
+  const closeOverlay = () => setOverlay(undefined)
   const growing = written !== undefined && written < text.length
   useEffect(() => {
     if (!growing) return
@@ -61,8 +66,37 @@ export function RichContent() {
       </Line>
       <Line title="HighlightedCodeViewer">
         <div className="h-60 w-full overflow-hidden rounded-lg border">
-          <HighlightedCodeViewer code={LONG_CODE.slice(6, -4)} filePath="src/values.ts" startLine={120} />
+          <HighlightedCodeViewer code={LONG_CODE.slice(6, -5)} filePath="src/values.ts" startLine={120} />
         </div>
+      </Line>
+      <Line title="Overlays">
+        <Button onClick={() => setOverlay('code')}>代码预览</Button>
+        <Button onClick={() => setOverlay('text')}>文本对比</Button>
+        <CodePreviewOverlay
+          isOpen={overlay === 'code'}
+          onClose={closeOverlay}
+          content={LONG_CODE.slice(6, -5)}
+          filePath="/work/project/src/values.ts"
+          command="sed -n 120,1119p src/values.ts"
+          startLine={120}
+          numLines={1_000}
+          totalLines={2_400}
+        />
+        <GenericOverlay
+          isOpen={overlay === 'text'}
+          onClose={closeOverlay}
+          content=""
+          title="notes.md"
+          diffMode
+          originalContent={english}
+          modifiedContent={chinese}
+          error="The file has changed since it was read."
+        />
+      </Line>
+      <Line title="RichTextEditor">
+        <RichTextEditor value={'# 岗位说明\n\n每天早上核对一次库存 :tada:\n价格 $p$ 变化超过 5% 时通知负责人。'} />
+        <RichTextEditor height={120} />
+        <RichTextEditor readOnly value={'只读的**说明**，见 [网站](https://example.com)。'} />
       </Line>
     </Group>
   )

@@ -1,5 +1,6 @@
 import { ScrollArea } from '../../ui'
 import { Actions } from './actions'
+import { Conversation } from './conversation'
 import { Data } from './data'
 import { Fields } from './fields'
 import { Forms } from './forms'
@@ -16,6 +17,7 @@ const GROUPS = [
   { id: 'data', title: '数据' },
   { id: 'pages', title: '页面与图片' },
   { id: 'rich-content', title: '富文本' },
+  { id: 'conversation', title: '对话' },
   { id: 'frame', title: '窗口' },
 ]
 
@@ -45,6 +47,7 @@ export const Workbench = () => (
           <Data />
           <Pages />
           <RichContent />
+          <Conversation />
           <Frame />
         </div>
       </ScrollArea>

@@ -1,8 +1,8 @@
 import { ShieldAlert, ShieldCheck } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import { cn } from '../../ui'
-import { PickerPopover } from './picker-popover'
+import { keepFocus, PickerPopover } from './picker-popover'
 import { PickerRow } from './picker-row'
 
 export interface FilePermissionModeOption {
@@ -35,6 +35,7 @@ export interface FileAccessControlProps {
 
 /** How far the agent may reach on this computer. Its owner asks before everything is opened. */
 export function FileAccessControl({ mode, onModeChange, disabled }: FileAccessControlProps) {
+  const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const { label } = getFilePermissionModeMeta(mode)
   const ModeIcon = getFilePermissionModeIcon(mode)
@@ -52,7 +53,9 @@ export function FileAccessControl({ mode, onModeChange, disabled }: FileAccessCo
             active={option.value === mode}
             aria-pressed={option.value === mode}
             after={option.value === mode && <span className="pl-3 text-brand">✓</span>}
-            onClick={() => {
+            onClick={event => {
+              // The question that may follow gives the focus back to where it finds it.
+              if (event.currentTarget.matches(':focus')) button.current?.focus()
               onModeChange(option.value)
               setOpen(false)
             }}
@@ -64,11 +67,11 @@ export function FileAccessControl({ mode, onModeChange, disabled }: FileAccessCo
       })}
     >
       <button
+        ref={button}
         type="button"
         aria-label={`文件范围: ${label}`}
         disabled={disabled}
-        onPointerDown={event => event.preventDefault()}
-        onMouseDown={event => event.preventDefault()}
+        onMouseDown={keepFocus}
         className={cn(
           'flex h-8 items-center gap-1.5 rounded-full px-2.5 text-sm transition-colors disabled:opacity-45 aria-expanded:bg-hover enabled:hover:bg-hover enabled:active:bg-pressed',
           mode === 'full-access' ? 'text-warning-text' : 'text-info-text',

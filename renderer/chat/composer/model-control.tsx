@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { getModelIcon } from '../../conversation/cards/model-icon'
-import { PickerPopover } from './picker-popover'
+import { keepFocus, PickerPopover } from './picker-popover'
 import { PickerRow } from './picker-row'
 
 const MAX_LABEL = 14
@@ -46,7 +46,11 @@ export function ModelControl({ selected, models, onModelChange }: ModelControlPr
       content={models.map(model => (
         <PickerRow
           key={model}
-          icon={<ModelIcon icon={getModelIcon(model)} />}
+          icon={
+            <span className="size-4 shrink-0">
+              <ModelIcon icon={getModelIcon(model)} />
+            </span>
+          }
           active={model === selected}
           aria-pressed={model === selected}
           after={model === selected && <span className="pl-3 text-brand">✓</span>}
@@ -63,8 +67,7 @@ export function ModelControl({ selected, models, onModelChange }: ModelControlPr
         type="button"
         aria-label={name}
         title={label}
-        onPointerDown={event => event.preventDefault()}
-        onMouseDown={event => event.preventDefault()}
+        onMouseDown={keepFocus}
         className="flex h-8 items-center gap-1.5 rounded-full px-2.5 text-muted-foreground text-sm transition-colors hover:bg-hover hover:text-foreground active:bg-pressed aria-expanded:bg-hover"
       >
         {shown}

@@ -2,7 +2,7 @@ import { BookOpen, Boxes, Check, ChevronRight, Plug, Plus } from 'lucide-react'
 import { type ReactElement, type ReactNode, useRef, useState } from 'react'
 import { IconButton } from '../../ui'
 import { type ComposerConnectors, ConnectorsPanel } from './connectors-panel'
-import { PickerPopover } from './picker-popover'
+import { keepFocus, PickerPopover } from './picker-popover'
 import { PickerRow } from './picker-row'
 import { AppAgentPanel } from './pickers/app-agent-panel'
 import type { MentionItem } from './pickers/mention-items'
@@ -82,9 +82,7 @@ export function MoreMenu({ open, onOpenChange, disabled, appAgentItems, onPickAp
         size="md"
         disabled={disabled}
         className="rounded-full"
-        // The editor keeps its caret, where a chip can still be put.
-        onPointerDown={event => event.preventDefault()}
-        onMouseDown={event => event.preventDefault()}
+        onMouseDown={keepFocus}
       />
     </PickerPopover>
   )

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from 'react'
+import { type KeyboardEvent, type MouseEvent, type ReactElement, type ReactNode, useRef } from 'react'
 import { cn, Popover } from '../../ui'
 
 export interface PickerPopoverProps {
@@ -56,6 +56,7 @@ export function PickerPopover({
       contentProps={{
         ref: layer,
         collisionPadding,
+        onMouseDown: keepFocus,
         onKeyDown: moveBetweenRows,
         onEscapeKeyDown,
         onOpenAutoFocus: event => {
@@ -71,6 +72,9 @@ export function PickerPopover({
     </Popover>
   )
 }
+
+/** For what is pressed while somebody writes: the caret stays in the text, where a chip can still be put. */
+export const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]

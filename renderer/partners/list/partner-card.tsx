@@ -87,7 +87,7 @@ export const PartnerCardSkeleton = () => (
     footer={<Skeleton className="my-0.5 h-6 w-20" />}
   >
     <Skeleton className="mt-4 h-3.5" />
-    <Skeleton className="mt-2 mb-1 h-3.5 w-4/5" />
+    <Skeleton className="mt-2 h-3.5 w-4/5" />
     <PartnerActivity extras={undefined} />
   </Card>
 )

@@ -79,11 +79,7 @@ export function WorkspaceListPage({ pendingConversationAction, onOpenWorkspace }
               picture={<UsersRound />}
               title="暂无数字伙伴"
               description="您可以直接新建一个自定义数字伙伴"
-              action={
-                <Button variant="primary" onClick={openCreateModal}>
-                  新建数字伙伴
-                </Button>
-              }
+              action={<Button onClick={openCreateModal}>新建数字伙伴</Button>}
             />
           )
         }
@@ -98,11 +94,10 @@ export function WorkspaceListPage({ pendingConversationAction, onOpenWorkspace }
           />
         ))}
       </CardGrid>
-      <LoadMore
-        hasMore={limit < shown.length}
-        loading={false}
-        onLoad={() => setLimit(current => current + DRAWN_AT_ONCE)}
-      />
+      {/* The key makes each new end of the list watched anew: a large window shows several portions. */}
+      {limit < shown.length && (
+        <LoadMore key={limit} hasMore loading={false} onLoad={() => setLimit(current => current + DRAWN_AT_ONCE)} />
+      )}
       <EditWorkspaceModal {...dialog} />
     </div>
   )

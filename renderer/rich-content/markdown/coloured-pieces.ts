@@ -44,7 +44,9 @@ export class ColouredPieces {
         return known ?? piece
       }
       const start = before
-      const { runs, state } = colour(piece.text.replace(/\n$/, ''), start)
+      const isWhole = piece.text.endsWith('\n')
+      const { runs, state } = colour(isWhole ? piece.text.slice(0, -1) : piece.text, start)
+      if (isWhole) runs.push({ text: '\n' })
       before = state
       return { ...piece, runs, colour, before: start, after: state }
     })

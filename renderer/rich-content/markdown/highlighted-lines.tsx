@@ -69,7 +69,7 @@ const Piece = memo(function Piece({
       data-numbers={Array.from({ length: count }, (_, index) => numbersFrom + index).join('\n')}
       className={cn(
         look,
-        'flex! before:sticky before:left-0 before:min-w-15 before:shrink-0 before:select-none before:whitespace-pre before:border-r before:bg-background before:pr-3 before:text-right before:text-muted-foreground/60 before:content-[attr(data-numbers)_/_""]',
+        'flex! before:sticky before:left-0 before:min-w-15 before:shrink-0 before:select-none before:whitespace-pre before:border-border before:border-r before:bg-background before:pr-3 before:text-right before:text-muted-foreground/60 before:content-[attr(data-numbers)_/_""]',
       )}
       style={style}
     >

@@ -1,7 +1,12 @@
 import { renderToStaticMarkup } from 'react-dom/server'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
+import chinese from '../../app/workbench/answers/chinese.md'
+import english from '../../app/workbench/answers/english.md'
+import hostile from '../../app/workbench/answers/hostile.md'
 import { setupI18n } from '../../shell/i18n'
 import { Markdown, type MarkdownProps } from './markdown'
+import { MarkdownBlock } from './markdown-block'
+import { CollapsibleMarkdownContext } from './sections'
 import { SourceBlocks } from './source-blocks'
 import { stableHash } from './stable-hash'
 import { parseMarkdown } from './syntax'
@@ -10,10 +15,12 @@ setupI18n([], { lng: 'en' })
 
 const draw = (text: string, props: Partial<MarkdownProps> = {}) =>
   renderToStaticMarkup(<Markdown {...props}>{text}</Markdown>)
+    .replace(/^<div [^>]*>|<\/div>$/g, '')
+    .replace(/>\n+</g, '><')
 
-const SAMPLE = `# 标题 *one*
+const MIXED = `# Title
 
-一段文字，**重点：**说明 https://a.com/b。
+Some text
 - a
 
 - b [docs][1]
@@ -35,10 +42,14 @@ code
 
 | a | b |
 |---|---|
-| 1 | 2 |
+| 1 | [docs] |
 
     indented
     code
+
+$$
+x
+$$
 
 > quote [docs]
 
@@ -51,70 +62,129 @@ Heading
 \`\`\`json
 { "a": 1 }
 
+\`
 `
 
-it('keeps the same blocks however the text arrives', () => {
+describe('blocks of a text', () => {
   const parse = (text: string) => parseMarkdown(text, 'answer')
-  const whole = new SourceBlocks(parse).read(SAMPLE)
-  for (const step of [1, 2, 7, 31]) {
-    const growing = new SourceBlocks(parse)
-    for (let end = step; end < SAMPLE.length; end += step) {
-      const text = SAMPLE.slice(0, end)
+
+  it.each([
+    ['mixed', MIXED],
+    ['Chinese', chinese],
+    ['English with a note', english],
+  ])('are the same however it arrives, and look as if drawn in one go: %s', (_name, text) => {
+    for (const step of [1, 7, 31]) {
+      const growing = new SourceBlocks(parse)
+      for (let end = step; end < text.length; end += step) {
+        const written = text.slice(0, end)
+        const blocks = growing.read(written)
+        if (end % 5 === 0) expect(blocks).toEqual(new SourceBlocks(parse).read(written))
+      }
       expect(growing.read(text)).toEqual(new SourceBlocks(parse).read(text))
     }
-    expect(growing.read(SAMPLE)).toEqual(whole)
-  }
-  expect(whole.map(({ line, code }) => [line, code?.value])).toMatchInlineSnapshot(`
-    [
-      [
-        1,
-        undefined,
-      ],
-      [
-        3,
-        undefined,
-      ],
-      [
-        4,
-        undefined,
-      ],
-      [
-        12,
-        undefined,
-      ],
-      [
-        17,
-        "code
+    const whole = renderToStaticMarkup(
+      <MarkdownBlock
+        text={text}
+        line={1}
+        definitions=""
+        mode="minimal"
+        dialect="answer"
+        collapsible={false}
+        growing={false}
+      />,
+    )
+    expect(draw(text)).toBe(whole.replace(/>\n+</g, '><'))
+  })
 
-      more",
-      ],
-      [
-        23,
-        undefined,
-      ],
-      [
-        27,
-        "indented
-    code",
-      ],
-      [
-        30,
-        undefined,
-      ],
-      [
-        32,
-        undefined,
-      ],
-      [
-        38,
-        "{ "a": 1 }
-    ",
-      ],
-    ]
-  `)
+  it('of a long text come bit by bit', () => {
+    const text = `${chinese}\n\n`.repeat(150)
+    const blocks = new SourceBlocks(parse)
+    const first = blocks.read(text).length
+    expect(blocks.complete).toBe(false)
+    while (!blocks.complete) blocks.read(text)
+    expect(blocks.read(text).length).toBeGreaterThan(first * 3)
+    expect(blocks.read(text).at(-1)?.line).toBe(text.trimEnd().split('\n').length)
+  })
 })
 
-it('x', () => {
-  console.log(draw(SAMPLE))
-  expect(stableHash('abc')).toBe('7aigaz')
+describe('elements', () => {
+  it.each<[string, string, Partial<MarkdownProps>?]>([
+    ['**重点：**说明 costs $5 or $6', '<p><strong>重点：</strong>说明 costs $5 or $6</p>'],
+    [
+      '- [x] done',
+      '<ul class="contains-task-list"><li class="task-list-item"><input type="checkbox" readOnly="" disabled="" checked=""/> done</li></ul>',
+    ],
+    [
+      'a <thinking-block>hi</thinking-block> <b>c</b>',
+      '<p>a <span class="unknown-tag">&lt;thinking-block&gt;hi&lt;/thinking-block&gt;</span> <b>c</b></p>',
+    ],
+    ['<markdown>x</markdown>', '<p>x</p>', { mode: 'full' }],
+    ['```ts\na\n```', '<pre><code>a</code></pre>', { mode: 'terminal' }],
+    ['a :tada: $x\nb', '<p>a 🎉 $x<br/>\nb</p>', { dialect: 'writing' }],
+    ['---\ntitle: a\n---\n\nb', '<p>b</p>', { dialect: 'writing' }],
+    ['Here:\n-', '<p>Here:</p>', { growing: true }],
+    [
+      'see src/a.ts',
+      '<p>see <a href="src/a.ts" title="src/a.ts" class="file-link"><span class="file-glyph">…</span>src/a.ts</a></p>',
+    ],
+    ['[🎉 a](a.md)', '<p><a href="a.md" title="a.md" class="file-link">🎉 a</a></p>'],
+    ['me@a.com', '<p><a href="mailto:me@a.com" title="mailto:me@a.com">me@a.com</a></p>'],
+  ])('%j', (text, html, props) => {
+    expect(draw(text, props).replace(/<svg.*?<\/svg>/g, '…')).toBe(html)
+  })
+
+  it('gives each fence its kind and a place in the whole text', () => {
+    const marks = (text: string, props?: Partial<MarkdownProps>) =>
+      Array.from(
+        draw(text, props).matchAll(
+          /data-dr-block-type="([^"]+)" data-dr-block-path="([^"]+)" data-dr-block-id="([^"]+)"/g,
+        ),
+        ([, type, path, id]) => ({ type, path, id }),
+      )
+    const fences = ['diff', 'json', 'JSON', 'datatable', 'html-preview', 'math', 'mermaid', ''].map(
+      name => `\`\`\`${name}\n1\n\`\`\``,
+    )
+    expect(marks(fences.join('\n\n')).map(({ type, path }) => `${type} ${path}`)).toEqual([
+      'code line:1-3',
+      'code line:5-7',
+      'code line:9-11',
+      'datatable line:13-15',
+      'html-preview line:17-19',
+      'latex line:21-23',
+      'mermaid line:25-27',
+      'code line:29-31',
+    ])
+    const [nested] = marks('text\n\n> ```ts\n> a\n> ```')
+    expect(nested).toEqual({ type: 'code', path: 'line:3-5', id: `blk-${stableHash('code|line:3-5|a')}` })
+    expect([stableHash('abc'), stableHash('')]).toEqual(['7aigaz', 'ztntfp'])
+  })
+
+  it('puts headings into sections that fold', () => {
+    const text = '## A\n\na\n\n### B\n\nb\n\n##### C\n\n## D'
+    const folded = renderToStaticMarkup(
+      <CollapsibleMarkdownContext value={{ collapsedSections: new Set(['section-2']), toggleSection: () => {} }}>
+        <Markdown collapsible>{text}</Markdown>
+      </CollapsibleMarkdownContext>,
+    )
+    expect(
+      Array.from(
+        folded.matchAll(/data-section-id="([^"]+)" data-heading-level="(\d)"/g),
+        ([, id, level]) => `${id} h${level}`,
+      ),
+    ).toEqual(['section-3 h2', 'section-2 h3', 'section-4 h2'])
+    expect(folded).toContain('<p>a</p>')
+    expect(folded).not.toContain('<p>b</p>')
+  })
+})
+
+it('takes everything out of a hostile answer that would act by itself', () => {
+  const html = draw(hostile)
+  expect(html).toContain('第一段正常文字')
+  expect(html).toContain('最后一段正常文字')
+  expect(html).toContain('<linearGradient id="g">')
+  expect(html.match(/<(script|style|iframe|object|embed|form|meta|title|base|link|menuitem|animate)\b/gi)).toBeNull()
+  expect(html.match(/\s(on\w+|autofocus|autoplay|srcset|poster|ping|popover\w*|command\w*|background)=/gi)).toBeNull()
+  expect(html.match(/javascript:|url\((?!#)|image-set|position:|region/gi)).toBeNull()
+  const loading = Array.from(html.matchAll(/<(\w+)[^>]*\s(?:src|href|data|xlink:href)="https?:/g), ([, name]) => name)
+  expect(new Set(loading)).toEqual(new Set(['a', 'area']))
 })

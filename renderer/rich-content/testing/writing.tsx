@@ -41,8 +41,7 @@ async function write(text: string, draw: (text: string) => ReactNode): Promise<n
 }
 
 Object.assign(window, {
-  measure: async (only = "") => {
-    if (only === "blocks") return { blocks: await write(answer, byBlocks), again: await write(answer, byBlocks) }
+  measure: async () => {
     await write(answer, byBlocks)
     return {
       blocks: await write(answer, byBlocks),

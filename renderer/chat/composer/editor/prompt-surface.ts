@@ -66,6 +66,8 @@ export class PromptSurface {
   }
 
   destroy() {
+    // A word that nobody will finish here any more is part of the draft.
+    if (this.editor.view.composing) this.owner.onChange(this.text)
     this.element.removeEventListener('compositionend', this.endComposition)
     this.editor.destroy()
   }
@@ -120,6 +122,8 @@ export class PromptSurface {
     view.dispatch(change)
     // What is typed next is a step of its own, so undo takes the chip alone.
     view.dispatch(closeHistory(view.state.tr))
+    // The chip has taken the place of whatever was being composed.
+    this.report({ composing: false })
     view.focus()
     return true
   }
@@ -143,8 +147,8 @@ export class PromptSurface {
     if (change) this.editor.view.dispatch(change.setMeta('preventUpdate', true))
   }
 
-  private report() {
-    if (this.editor.view.composing) return
+  private report({ composing } = this.editor.view) {
+    if (composing) return
     const { text } = this
     if (text !== this.known) {
       this.known = text

@@ -24,12 +24,8 @@ export const MentionCard = ({ id, item, highlighted, onHighlight, onPick }: Ment
     title={item.description}
     // A list that scrolls below a resting pointer has not been pointed at.
     onPointerMove={event => (event.movementX || event.movementY) && onHighlight()}
-    // At the press, before the editor would lose its caret.
-    onPointerDown={event => {
-      event.preventDefault()
-      if (event.button === 0) onPick()
-    }}
-    onMouseDown={event => event.preventDefault()}
+    // At the press: the list may be gone before the button comes up.
+    onMouseDown={event => event.button === 0 && onPick()}
     className={cn(
       'flex cursor-default select-none items-center gap-2.5 rounded-md px-2 py-1.5 outline-none',
       highlighted && 'bg-hover',

@@ -1,0 +1,174 @@
+import { ChevronDown } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import type { UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
+import { PlatformProvider } from '../../rich-content/platform'
+import type { TaskPermissionRequest } from '../../shell/bridge/task-records'
+import { cn, EmptyState, IconButton, ScrollArea } from '../../ui'
+import type { ArtifactPlacement } from '../artifacts/artifact-view'
+import { PermissionCard } from '../cards/permission-card'
+import { UserInputRequestCard } from '../cards/question-card'
+import { getRuntimePreviewState } from '../model/process-label'
+import type { ConversationTimelineView } from '../model/timeline-types'
+import { buildConversationTurns } from '../model/turns'
+import { ConversationTurn } from './conversation-turn'
+import { useFollowScroll } from './follow-scroll'
+import { useLoadingSeconds } from './loading-seconds'
+import { useMountedTurns } from './mounted-turns'
+import { createConversationPlatformActions } from './platform-actions'
+import { useSteadyHandler } from './steady-handler'
+import { getArtifactsForTurn, groupArtifacts, keepArtifactLists } from './turn-artifacts'
+import { getLatestActionablePlanId } from './turn-inputs'
+import { LoadingThinkingIndicator } from './waiting-indicator'
+
+export interface ConversationMessagePanelProps {
+  items: readonly ConversationTimelineView[]
+  /** A run is in progress. */
+  isLoading: boolean
+  /** The conversation rests. */
+  isTerminal: boolean
+  /** It rests because the user stopped it. */
+  isInterrupted: boolean
+  /** The partner's folder, in which relative paths of answers begin. */
+  workspacePath?: string
+  permissionRequest?: TaskPermissionRequest | null
+  userInputRequest?: UserInputRequest | null
+  // The answers to requests and plans may be promises; one that rejects lets the user try again.
+  onPermissionApprove?: (request: TaskPermissionRequest, answer: { alwaysAllow: boolean }) => unknown
+  onPermissionReject?: (request: TaskPermissionRequest) => unknown
+  onUserInputRespond?: (request: UserInputRequest, response: UserInputResponse) => unknown
+  onAcceptPlan?: (plan: ConversationTimelineView) => unknown
+  acceptedPlanId?: string | null
+  conversationArtifactPlacements?: readonly ArtifactPlacement[]
+  onAgentRunClick?: (runId: string) => void
+  skillNameBySlug?: ReadonlyMap<string, string>
+  className?: string
+}
+
+/** The open conversation, with what it asks of the user at its end. */
+export function ConversationMessagePanel({ workspacePath, className, ...props }: ConversationMessagePanelProps) {
+  const actions = useMemo(() => createConversationPlatformActions(workspacePath), [workspacePath])
+  const { items, isLoading } = props
+  return (
+    <PlatformProvider actions={actions}>
+      <div className={cn('relative flex h-full min-h-0 flex-col', className)}>
+        {items.length === 0 && !isLoading ? (
+          <EmptyState
+            className="flex-1"
+            title="还没有对话内容"
+            description="请选择历史对话，或在下方输入开始新任务。"
+          />
+        ) : (
+          // Another conversation begins at its end, whatever was read in this one.
+          <Conversation key={items[0]?.id} {...props} />
+        )}
+      </div>
+    </PlatformProvider>
+  )
+}
+
+const NO_PLACEMENTS: readonly ArtifactPlacement[] = []
+
+function Conversation({
+  items,
+  isLoading,
+  isTerminal,
+  isInterrupted,
+  permissionRequest,
+  userInputRequest,
+  onPermissionApprove,
+  onPermissionReject,
+  onUserInputRespond,
+  onAcceptPlan,
+  acceptedPlanId,
+  conversationArtifactPlacements = NO_PLACEMENTS,
+  onAgentRunClick,
+  skillNameBySlug,
+}: Omit<ConversationMessagePanelProps, 'workspacePath' | 'className'>) {
+  const turns = useMemo(
+    () => buildConversationTurns(items, { isTerminal, isInterrupted }),
+    [items, isTerminal, isInterrupted],
+  )
+  const planId = useMemo(() => getLatestActionablePlanId(items), [items])
+  const artifacts = useMemo(() => groupArtifacts(conversationArtifactPlacements), [conversationArtifactPlacements])
+  const [keepList] = useState(keepArtifactLists)
+  const acceptPlan = useSteadyHandler((plan: ConversationTimelineView) => onAcceptPlan?.(plan))
+  const openAgentRun = useSteadyHandler((runId: string) => onAgentRunClick?.(runId))
+  const elapsedSeconds = useLoadingSeconds(isLoading, turns.at(-1)?.user?.time)
+
+  const scroller = useRef<HTMLElement>(null)
+  const { first, showEarlier, showNewest } = useMountedTurns(turns.length, scroller)
+  const { column, isAway, jumpToBottom, readerEvents } = useFollowScroll(scroller, showEarlier)
+  const permission = onPermissionApprove && onPermissionReject && permissionRequest
+  const question = onUserInputRespond && userInputRequest
+
+  return (
+    <>
+      <ScrollArea ref={scroller} label="对话内容" className="flex-1" {...readerEvents}>
+        <div ref={column} className="mx-auto flex w-full max-w-202 flex-col gap-6 px-6 py-6">
+          {turns.slice(first).map((turn, index) => {
+            const isActiveTurn = first + index === turns.length - 1
+            const isRunning = isActiveTurn && isLoading
+            const canAccept = onAcceptPlan && isActiveTurn && !isLoading && planId !== acceptedPlanId
+            return (
+              <ConversationTurn
+                key={turn.id}
+                turn={turn}
+                isActiveTurn={isActiveTurn}
+                isLoading={isRunning}
+                elapsedSeconds={isRunning ? elapsedSeconds : 0}
+                actionablePlanId={canAccept ? planId : undefined}
+                onAcceptPlan={acceptPlan}
+                artifacts={keepList(turn.id, getArtifactsForTurn(turn, artifacts))}
+                onAgentRunClick={onAgentRunClick && openAgentRun}
+                skillNameBySlug={skillNameBySlug}
+              />
+            )
+          })}
+          {turns.length === 0 && <Waiting elapsedSeconds={elapsedSeconds} />}
+          {permission && (
+            <PermissionCard request={permission} onApprove={onPermissionApprove} onReject={onPermissionReject} />
+          )}
+          {question && <UserInputRequestCard request={question} onRespond={onUserInputRespond} />}
+        </div>
+      </ScrollArea>
+      {isAway && (
+        <ScrollToBottom
+          isAsked={Boolean(permission || question)}
+          onClick={() => {
+            showNewest()
+            jumpToBottom()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+function Waiting({ elapsedSeconds }: { elapsedSeconds: number }) {
+  const { words, seconds } = getRuntimePreviewState({ hasAssistantContent: false, elapsedSeconds, isLoading: true })
+  return <LoadingThinkingIndicator label={words} seconds={seconds} />
+}
+
+/** `isAsked` marks that something down there waits for an answer. */
+const ScrollToBottom = ({ isAsked, onClick }: { isAsked: boolean; onClick: () => void }) => (
+  <div className="pointer-events-none absolute inset-x-0 bottom-0 flex h-21 items-end justify-center bg-linear-to-t from-background to-transparent pb-3">
+    <span className="pointer-events-auto relative">
+      <IconButton
+        variant="plain"
+        size="md"
+        label="滚动到底部"
+        icon={<ChevronDown />}
+        className="rounded-full shadow-layer"
+        onClick={onClick}
+      />
+      {isAsked && (
+        <span
+          role="status"
+          className="absolute -top-0.5 -right-0.5 size-2.5 rounded-full border-2 border-background bg-warning"
+        >
+          <span className="sr-only">有问题等待你的回答</span>
+        </span>
+      )}
+    </span>
+  </div>
+)

@@ -1,0 +1,28 @@
+// `npm run bench [name …]`: measures what users feel and prints each line beside its limit.
+import { readdirSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { runnerImport } from 'vite'
+import { build } from './build.mjs'
+import { markdownText } from './markdown-text.mjs'
+
+const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const wanted = process.argv.slice(2)
+await build()
+
+for (const file of readdirSync(join(root, 'bench')).sort()) {
+  if (wanted.length > 0 && !wanted.some(name => file.includes(name))) continue
+  const { module } = await runnerImport(join(root, 'bench', file), {
+    root,
+    configFile: false,
+    logLevel: 'error',
+    plugins: [markdownText()],
+  })
+  const measure = Object.entries(module).find(([name]) => name.startsWith('measure'))?.[1]
+  if (!measure) continue
+  for (const { name, value, limit, unit } of await measure()) {
+    const figure = `${value >= 100 ? Math.round(value) : value.toFixed(2)} ${unit}`
+    console.log(`${value <= limit ? 'ok  ' : 'OVER'}  ${name.padEnd(64)} ${figure.padStart(12)}   (limit ${limit})`)
+  }
+}
+process.exit(0)
