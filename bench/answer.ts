@@ -16,7 +16,7 @@ export async function measureAnswer(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-answer-'))
   try {
     await buildPage(folder)
-    const { blocks, whole, code } = await measureIn(folder)
+    const { blocks, whole, code, file } = await measureIn(folder)
     return [
       { name: 'update of a long answer', value: median(blocks), limit: 16, unit: 'ms' },
       { name: 'worst update of a long answer', value: Math.max(...blocks), limit: 50, unit: 'ms' },
@@ -27,6 +27,8 @@ export async function measureAnswer(): Promise<Measurement[]> {
         unit: 'times',
       },
       { name: 'update of 1,000 lines of code', value: median(code), limit: 16, unit: 'ms' },
+      { name: 'beginning of a Markdown file of 1 MB', value: file.beginning, limit: 2_000, unit: 'ms' },
+      { name: 'standstill while that file is drawn', value: file.standstill, limit: 200, unit: 'ms' },
     ]
   } finally {
     await rm(folder, { recursive: true, force: true })
@@ -54,7 +56,7 @@ async function buildPage(outDir: string) {
   })
 }
 
-async function measureIn(folder: string): Promise<Record<'blocks' | 'whole' | 'code', number[]>> {
+async function measureIn(folder: string): Promise<Measured> {
   const server = new PageServer(folder, (_request, socket) => socket.destroy())
   const port = await server.listen()
   const browser = await chromium.launch({
@@ -74,6 +76,10 @@ async function measureIn(folder: string): Promise<Record<'blocks' | 'whole' | 'c
     await browser.close()
     server.close()
   }
+}
+
+interface Measured extends Record<'blocks' | 'whole' | 'code', number[]> {
+  file: { beginning: number; standstill: number; end: number }
 }
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0

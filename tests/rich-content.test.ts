@@ -53,11 +53,11 @@ it('keeps a hostile answer in its box and silent', async () => {
   await show('外来内容')
   page.on('request', request => requests.push(request.url()))
   await answer().getByText('最后一段正常文字。').click()
-  const state = await page.evaluate(() => ({
+  const state = await page.evaluate(`({
     title: document.title,
-    script: Reflect.get(window, 'hacked'),
-    focus: document.activeElement?.closest('[aria-label="回答正文"]') ?? null,
-  }))
+    script: window.hacked,
+    focus: document.activeElement.closest('[aria-label="回答正文"]'),
+  })`)
   expect(state).toEqual({ title: 'Korvane', script: undefined, focus: null })
 
   // The clicks arrive only where nothing of the answer lies above.
@@ -85,13 +85,13 @@ it('opens links through its host and never leaves the page', async () => {
 })
 
 it('ends a written answer as if it had been there at once', async () => {
-  const look = () => answer().evaluate(region => region.innerHTML.replace(/ (?:id|aria-describedby)="[^"]*"/g, ''))
+  const look = () => answer().evaluate(region => region.innerHTML.replaceAll(' style=""', ''))
   // The colours of the code come last.
   await answer().locator('code span[style]').first().waitFor()
   const whole = await look()
   await page.getByRole('button', { name: '逐步写出' }).click()
-  await page.getByRole('button', { name: '逐步写出', disabled: false }).and(page.locator(':not([aria-busy])')).waitFor()
-  await expect.poll(look).toBe(whole)
+  await expect.poll(look, { timeout: 20_000 }).not.toBe(whole)
+  await expect.poll(look, { timeout: 20_000 }).toBe(whole)
   expect(errors).toEqual([])
 })
 
@@ -103,14 +103,12 @@ it('copies long code to the byte, by button and by selection', async () => {
   ).join('\n')
   await answer().locator('code span[style]').first().waitFor()
   await answer().getByRole('button', { name: '复制代码' }).click()
-  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  const copied = () => page.evaluate('navigator.clipboard.readText()')
   await expect.poll(copied).toBe(code)
-  const selected = await answer()
-    .locator('code')
-    .evaluate(element => {
-      getSelection()?.selectAllChildren(element)
-      return String(getSelection())
-    })
+  const selected = await page.evaluate(`
+    getSelection().selectAllChildren(document.querySelector('[aria-label="回答正文"] code'))
+    String(getSelection())
+  `)
   expect(selected).toBe(code)
   expect(errors).toEqual([])
 })

@@ -104,7 +104,8 @@ it("follows a partner's rules, and says when its apps have changed", async () =>
   expect(lastRequest()).toContain('House rules')
   const app = { appCode: 'A1', wkpCode: 'W1', appName: 'Search', source: 0 }
   workspaceService.syncWorkspaceCacheAppInstances([app])
-  await vi.waitFor(() => expect(events.find(({ type }) => type === 'app_toolset_stale')?.sessionId).toBe(id))
+  const stale = { type: 'app_toolset_stale', sessionId: id, appToolsetRevision: '4f53cda18c2baa0c' }
+  await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining(stale)))
 })
 
 it('runs an agent that a conversation has just made, there and with another partner that gets it', async () => {

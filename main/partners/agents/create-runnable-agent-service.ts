@@ -52,13 +52,19 @@ function createAgentBindings({
       return code ? partners().get(code).enabledAgentSlugs : []
     },
     bindAgentToWorkspace: (root, slug) => {
-      const code = findPartnerCode(root)
-      if (code) partners().addEnabledAgent(code, slug)
-      else log.warn('[runnable-agent] 未找到工作空间绑定目标', { workspaceRootHash: shortLogHash(root), slug })
+      const wkpCode = findPartnerCode(root)
+      if (!wkpCode) {
+        log.warn('[runnable-agent] 未找到工作空间绑定目标', { workspaceRootHash: shortLogHash(root), slug })
+        return
+      }
+      const bindingCount = partners().addEnabledAgent(wkpCode, slug).enabledAgentSlugs.length
+      log.info('[runnable-agent] 智能体已绑定到工作空间', { wkpCode, slug, bindingCount })
     },
     unbindAgentFromWorkspace: (root, slug) => {
-      const code = findPartnerCode(root)
-      if (code) partners().removeEnabledAgent(code, slug)
+      const wkpCode = findPartnerCode(root)
+      if (!wkpCode) return
+      partners().removeEnabledAgent(wkpCode, slug)
+      log.info('[runnable-agent] 智能体已从工作空间解绑', { wkpCode, slug })
     },
   }
 }

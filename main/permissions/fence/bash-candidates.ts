@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { looksLikePowerShell } from '../commands/powershell-text'
 import { host } from '../host'
-import { executableName } from '../shell/executables'
+import { executableName, PRINTS_ITS_WORDS } from '../shell/executables'
 import type { WordToken } from '../shell/tokens'
 import { extractBashWriteTargets } from '../shell/write-targets'
 import type { SessionFolders } from './fence-types'
@@ -93,8 +93,11 @@ const FILE_ENDINGS = 'json|jsonl|txt|md|csv|tsv|xls|xlsx|pdf|png|jpg|jpeg|webp|z
 const FILE_NAME = new RegExp(`(?:^|\\.)(?:${FILE_ENDINGS})$`, 'i')
 const FILE_NAME_WITH_ENDING = new RegExp(`\\.(?:${FILE_ENDINGS})$`, 'i')
 const URL_START = /^[a-z][a-z0-9+.-]*:\/\//i
+/** "--name=value", "name=value" and short options with their value, as in "-Isrc" and "-sSo/tmp/x". */
+const NAMED_VALUE = /^(--?[\w-]+=|-[A-Za-z]+(?=[^\w-])|-[A-Za-z]|[A-Za-z_]\w*\+?=)(.+)$/s
 const ASSIGNMENT = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=/
-const OUTPUT_OPTION = /^(?:of|-o|--output|-C|--directory|-t|--target-directory)$/
+const OUTPUT_OPTION =
+  /^(?:of|-[A-Za-z]*[oO]|-C|-t|--output(?:-\w+)*|--directory(?:-prefix)?|--target(?:-dir|-directory)?)$/
 /** What they are given is left out, not read. */
 const EXCLUDING_OPTION = /^--(?:exclude|exclude-dir|ignore|ignore-path)$/
 
@@ -122,9 +125,13 @@ class CandidateCollector {
     const name = executableName(texts[executableIndex] ?? '')
     // A filter such as ".env" in front of the files is no path.
     const takesFilter = name === 'jq' || name === 'yq'
+    const onlyPrints = PRINTS_ITS_WORDS.test(name) && !command.isPiped
+    // Without a target it goes home.
+    if (name === 'cd' && texts.length === executableIndex + 1) this.add({ ...PLAIN, text: '~', kind: 'word' }, folders)
     const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
     for (const word of words) {
       if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
+      if (onlyPrints && /^[.~$\w]*$/.test(word.text) && !FILE_NAME.test(word.text)) continue
       this.addWord(word, folders, false)
       // There a single name can lead into the application's own folders.
       if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
@@ -212,7 +219,7 @@ class CandidateCollector {
     const filePath = /^file:/i.test(word) ? readFileUrl(word) : undefined
     if (filePath !== undefined) this.add({ ...PLAIN, text: filePath, kind: 'word' }, folders)
     if (URL_START.test(word)) return
-    const [, name = '', value = word] = /^(--?[\w-]+=|-[A-Za-z]|[A-Za-z_]\w*\+?=)(.+)$/s.exec(word) ?? []
+    const [, name = '', value = word] = NAMED_VALUE.exec(word) ?? []
     const option = name.replace(/\+?=$/, '')
     if (EXCLUDING_OPTION.test(option)) return
     const isOutputOption = OUTPUT_OPTION.test(option)

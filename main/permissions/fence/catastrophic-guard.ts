@@ -1,4 +1,4 @@
-import { executableName, getShellSegmentExecutableIndex } from '../shell/executables'
+import { executableName, getShellSegmentExecutableIndex, PRINTS_ITS_WORDS } from '../shell/executables'
 import { tokenizeShellSegment } from '../shell/segments'
 import type { LexedShell } from '../shell/tokens'
 import { hasCriticalTarget, isRawDiskTarget, normalizeTarget } from './critical-targets'
@@ -38,6 +38,7 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   const { words, texts, redirects, folders } = command
   if (redirects.some(({ operator, target }) => operator.includes('>') && isRawDiskTarget(target.text, folders)))
     return true
+  if (findShellCalls(command).some(text => getCatastrophicCommandViolation(text))) return true
   const inputs = readPrintedArguments(command)
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
   if (words.every(word => word.expansions.length === 0)) return false
@@ -50,15 +51,31 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   })
 }
 
-/** Arguments that other commands print: "xargs" hands them on, and the shell puts them into words. */
+const SHELL_CALL = /\b(?:exec\w*|popen|qx|spawn\w*|system)\s*(?:[({]\s*["'`]?|["'`])([^"'`)}]+)|^[:+]+!(.+)/g
+const SED_CALL = /(?:^|[\s;{}\d$/])e\s+(.+)/g
+
+/** What a program in awk, Perl and the like, an editor or "sed" would have a shell run, such as system("ls"). */
+function findShellCalls({ texts, executableIndex }: PlacedCommand): string[] {
+  const name = executableName(texts[executableIndex] ?? '')
+  if (PRINTS_ITS_WORDS.test(name)) return []
+  const call = name === 'sed' ? SED_CALL : SHELL_CALL
+  const programs = texts.slice(executableIndex + 1).filter(text => /\s/.test(text))
+  return programs.flatMap(text => Array.from(text.matchAll(call), ([, inner, edited]) => inner ?? edited ?? ''))
+}
+
+/** Arguments that other commands print: some programs take them from there, and the shell puts them into words. */
 function readPrintedArguments(command: PlacedCommand): string[] {
   const { words, texts, executableIndex, input, redirects, hereDocuments } = command
   const printed = words.flatMap(word => word.expansions).flatMap(({ inner }) => readPrintedWords(inner))
-  if (!texts.slice(0, executableIndex).some(text => executableName(text) === 'xargs')) return printed
+  if (!texts.slice(0, executableIndex + 1).some(text => TAKES_ARGUMENTS_FROM_INPUT.test(executableName(text)))) {
+    return printed
+  }
   const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
   const lines = [...hereDocuments, ...given].flatMap(text => text.split(/\s+/))
   return [...printed, ...(input?.texts.slice(input.executableIndex + 1) ?? []), ...lines]
 }
+
+const TAKES_ARGUMENTS_FROM_INPUT = /^(?:xargs|remove-item|ri)$/
 
 function readPrintedWords(lexed: LexedShell | undefined): string[] {
   const [name, ...words] = lexed?.tokens.flatMap(token => (token.kind === 'word' ? token.text : [])) ?? []
@@ -72,7 +89,7 @@ function isCatastrophicCommand(words: readonly string[], folders: readonly strin
   const args = words.slice(index + 1)
   // The words behind such a switch are a command again, with blanks that a joined text would lose.
   const switchAt = /^(?:cmd|powershell|pwsh)$/.test(name)
-    ? args.findIndex(arg => /^(?:-c|-command|\/[ck])$/i.test(arg))
+    ? args.findIndex(arg => /^(?:-c|-command|\/{1,2}[ck])$/i.test(arg))
     : -1
   if (switchAt !== -1) return isCatastrophicCommand(args.slice(switchAt + 1), folders)
   if (isCatastrophicSystemCommand(name, args, folders) || isCatastrophicRemoval(name, args, folders)) return true
@@ -82,10 +99,8 @@ function isCatastrophicCommand(words: readonly string[], folders: readonly strin
   return removalAt !== -1 && isCatastrophicRemoval('rm', args.slice(removalAt + 1), folders)
 }
 
-const PRINTS_ITS_WORDS = /^(?:echo|printf)$/
-
 const HELP_OR_DRY_RUN = /^(?:--help|-h|-\?|\/\?|help|--version|-whatif)$/i
-const SHUTDOWN_NOW = /^(?:now|-[hrp]|--halt|--poweroff|--reboot|\/[srph])$/i
+const SHUTDOWN_NOW = /^(?:now|-[hprs]|--halt|--poweroff|--reboot|\/[srph])$/i
 const SERVICE_SHUTDOWN = /^(?:halt|kexec|poweroff|reboot)$/i
 const PARTED_CHANGE = /^(?:mklabel|mktable|mkpart|rm|resizepart|rescue|set|name)$/i
 const LISTING = /^(?:-[dlp]|--dump|--list|--print)$/i
@@ -153,12 +168,15 @@ function isCatastrophicRemoval(name: string, args: readonly string[], folders: r
       return hasUnixFlag(args, 'r', '--recursive') && hasUnixFlag(args, 'f', '--force') && isCritical()
     case 'remove-item':
     case 'ri':
-      return has(/^-r(?:ecurse)?$/i) && has(/^-f(?:orce)?$/i) && isCritical()
     case 'rd':
     case 'rmdir':
     case 'del':
-    case 'erase':
-      return has(/^\/s$/i) && has(/^\/q$/i) && isCritical()
+    case 'erase': {
+      // PowerShell takes shortened options; Git Bash needs a second slash in front of those of CMD.
+      const isPowerShellWipe = has(/^-r(?:e|ec|ecu|ecur|ecurs|ecurse)?$/i) && has(/^-f(?:o|or|orc|orce)?$/i)
+      const isWipe = isPowerShellWipe || (has(/^\/{1,2}s$/i) && has(/^\/{1,2}q$/i))
+      return isWipe && isCritical(args.filter(arg => !/^\/{1,2}[a-z]$/i.test(arg)))
+    }
     case 'chmod':
     case 'chown':
     case 'chgrp':

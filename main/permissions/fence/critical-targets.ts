@@ -22,18 +22,20 @@ const CRITICAL_SYSTEM_PATHS = [
   'c:/windows',
 ].map(path => path.split('/'))
 
-const HOME = /^(?:~(?=$|[/\\])|(?:\$HOME|\$\{HOME\}|\$env:USERPROFILE|%USERPROFILE%)(?=$|[/\\*]))/i
+const HOME = /^(?:~(?=$|[/\\])|(?:\$HOME|\$\{HOME\}|\$(?:env:)?USERPROFILE|%USERPROFILE%)(?=$|[/\\*]))/i
 
 /** The home folder of the named user, or everything in it. */
 const NAMED_HOME = /^~[^/\\+-][^/\\]*(?:[/\\][.*]*)*$/
 
 /** A path with slashes, its ".." and the home folder resolved; relative when the folder is not known. */
 export function normalizeTarget(text: string, folder: string): string {
-  // The shell puts the current folder in the place of "~+" and "$PWD".
-  const path = text
+  const slashed = text
     .replace(HOME, () => host.homeDir())
+    // The shell puts the current folder in their place.
     .replace(/^(?:~\+|\$PWD|\$\{PWD\})(?=$|\/)/, '.')
     .replaceAll('\\', '/')
+  // Git Bash calls the drives /c, /d and so on.
+  const path = host.platform === 'win32' ? slashed.replace(/^(?:\/cygdrive)?\/([a-z])(?=$|\/)/i, '$1:') : slashed
   if (path.length > MAX_PATH_LENGTH) return path
   const isAbsolute = /^(?:\/|[A-Za-z]:)/.test(path)
   return posix.normalize(isAbsolute || folder === '' ? path : `${folder}/${path}`).replace(/^\/\//, '/')

@@ -153,7 +153,7 @@ class PatternWalk {
         if (this.rules.isForbidden(realPath)) return 'forbidden'
         // Hidden names match only a pattern that begins with a dot.
         if (component.startsWith('.') || !entry.name.startsWith('.')) {
-          if (realPath === this.rules.settingsFolder) return 'forbidden'
+          if (!isLast && realPath === this.rules.settingsFolder) return 'forbidden'
           if (this.rules.includeUserCredentials && CREDENTIAL_NAME.test(entry.name)) return 'forbidden'
         }
         if (!isLast && (isLink || entry.isDirectory())) next.push(realPath)

@@ -33,6 +33,9 @@ const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map([
 const SHELLS = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'tcsh', 'zsh'])
 const POWERSHELLS = new Set(['powershell', 'pwsh'])
 
+/** Programs that do nothing with their words but print them. */
+export const PRINTS_ITS_WORDS = /^(?:echo|printf)$/
+
 const ASSIGNMENT = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/
 
 /** The name of a program without its folder, in lower case and without ".exe". */

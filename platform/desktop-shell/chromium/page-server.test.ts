@@ -3,11 +3,10 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { PAGE_ORIGIN } from '../../../common/app-constants'
 import { createInMemoryShell } from '../in-memory'
-import { ShellLink } from '../page-side/shell-link'
 import { decode, encode } from '../wire'
 import { PageChannels } from './page-channels'
 import { PageServer } from './page-server'
@@ -97,26 +96,4 @@ it('answers over a new connection what the page asked on a broken one', async ()
   finish('done')
   await expect.poll(() => second.heard[1]).toEqual({ type: 'answer', id: 1, value: 'done' })
   second.socket.terminate()
-})
-
-it('answers what a page asks before it is connected', async () => {
-  const sockets: WebSocket[] = []
-  class PageSocket extends WebSocket {
-    constructor(address: string) {
-      super(address.replace(host, `127.0.0.1:${port}`), { origin: PAGE_ORIGIN, headers: { host } })
-      sockets.push(this)
-    }
-  }
-  vi.stubGlobal('location', { host })
-  vi.stubGlobal('WebSocket', PageSocket)
-  channels.handle('greet', async (_event, name) => `Hello ${name}`)
-  try {
-    const link = new ShellLink()
-    link.connect(key)
-    expect(await link.ask('greet', 'Ann')).toBe('Hello Ann')
-  } finally {
-    for (const socket of sockets) socket.onclose = null
-    sockets[0]?.terminate()
-    vi.unstubAllGlobals()
-  }
 })

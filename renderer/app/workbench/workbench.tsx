@@ -8,6 +8,7 @@ import { Frame } from './frame'
 import { Layers } from './layers'
 import { Pages } from './pages'
 import { RichContent } from './rich-content'
+import { TurnCards } from './turn-card'
 
 const GROUPS = [
   { id: 'actions', title: '按钮与菜单' },
@@ -18,6 +19,7 @@ const GROUPS = [
   { id: 'pages', title: '页面与图片' },
   { id: 'rich-content', title: '富文本' },
   { id: 'conversation', title: '对话' },
+  { id: 'turn-card', title: '回合' },
   { id: 'frame', title: '窗口' },
 ]
 
@@ -48,6 +50,7 @@ export const Workbench = () => (
           <Pages />
           <RichContent />
           <Conversation />
+          <TurnCards />
           <Frame />
         </div>
       </ScrollArea>

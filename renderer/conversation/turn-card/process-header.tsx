@@ -1,12 +1,10 @@
 import { ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Badge, cn } from '../../ui'
-import { ProcessLabel } from './process-label'
+import { ProcessLabel, type ProcessLabelProps } from './process-label'
 import { ActivitySpinner } from './rows/activity-status-icon'
 
-interface ProcessHeaderProps {
-  words: string
-  seconds?: number
+interface ProcessHeaderProps extends ProcessLabelProps {
   /** How many steps the turn has. */
   count: number
   isExpanded: boolean
@@ -49,11 +47,11 @@ export const ProcessHeader = ({ words, seconds, count, isExpanded, isWorking, on
 }
 
 /** Stands where the header will be, as long as there are no steps to open. */
-export const WaitingRow = ({ words, seconds }: Pick<ProcessHeaderProps, 'words' | 'seconds'>) => (
+export const WaitingRow = (label: ProcessLabelProps) => (
   <div role="status" className="flex h-7 select-none items-center gap-2 text-muted-foreground text-sm">
     <span className="inline-flex size-3.5 shrink-0 items-center justify-center">
       <ActivitySpinner className="text-accent" />
     </span>
-    <ProcessLabel words={words} seconds={seconds} />
+    <ProcessLabel {...label} />
   </div>
 )

@@ -6,12 +6,16 @@ import { call } from '../../shell/bridge/call'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
-import type { WorkspaceItem } from '../../shell/stores/workspace-store'
+import { type WorkspaceItem, workSpaceStore } from '../../shell/stores/workspace-store'
 
 const MAX_PAGE = 100
 
 /** Stops what a partner that the cloud has deleted still does here, and removes its folder. Never fails. */
 export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: WorkspaceItem): Promise<void> {
+  // A request that the network repeats makes two partners in one folder. The one that stays keeps it.
+  const isShared = workSpaceStore.state.workspaceItems.some(
+    other => other.wkpCode !== wkpCode && other.ownerDir === ownerDir,
+  )
   const logged = (what: string) => (error: unknown) => console.error(`${what}:`, error)
   // The main process forgets the partner with the next list, and then answers no more questions about it.
   await Promise.all([
@@ -19,7 +23,7 @@ export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: Works
     disconnectChannels(wkpCode).catch(logged('断开已删除数字伙伴的会话渠道失败')),
   ])
   const [warning] = await Promise.all([
-    removeFolder(ownerDir?.trim()),
+    isShared ? undefined : removeFolder(ownerDir?.trim()),
     reloadPartners().catch(logged('数字伙伴删除后的列表同步失败')),
   ])
   if (warning) appToast.warning(`数字伙伴已删除，但${warning}`)

@@ -1,36 +1,45 @@
 import { AlarmClock } from 'lucide-react'
 import { cn, EllipsisText, Skeleton, StatusDot } from '../../ui'
 import type { WorkspaceCardExtras } from './card-details'
-import { formatNextSchedule } from './card-texts'
+import { formatNextSchedule, type RunningTaskPreview } from './card-texts'
 
 /** What the partner is doing, else when it begins by itself. */
 export function PartnerActivity({ extras }: { extras: WorkspaceCardExtras | undefined }) {
-  const [first, ...others] = extras?.runningPreviews ?? []
-  const nextRun = formatNextSchedule(extras?.nextRunIso)
+  const isBusy = extras !== undefined && extras.runningPreviews.length > 0
   return (
     <div
       className={cn(
         'mt-3 flex h-7 items-center gap-1.5 whitespace-nowrap text-muted-foreground text-xs',
-        first && 'rounded-md bg-brand/6 px-2',
+        isBusy && 'rounded-md bg-brand/6 px-2',
       )}
     >
-      {!extras && <Skeleton className="h-3 w-16" />}
-      {first && (
-        <>
-          <StatusDot status="running" className="font-medium text-brand-text">
-            {others.length + 1} 进行中
-          </StatusDot>
-          <EllipsisText>{first.title}</EllipsisText>
-          {others.length > 0 && <span>+{others.length}</span>}
-        </>
+      {!extras ? (
+        <Skeleton className="h-3 w-16" />
+      ) : isBusy ? (
+        <RunningTasks previews={extras.runningPreviews} />
+      ) : (
+        <NextRun time={formatNextSchedule(extras.nextRunIso)} />
       )}
-      {extras && !first && nextRun && (
-        <>
-          <AlarmClock className="size-3.5" />
-          下次定时 {nextRun}
-        </>
-      )}
-      {extras && !first && !nextRun && <StatusDot status="stopped">空闲</StatusDot>}
     </div>
   )
 }
+
+const RunningTasks = ({ previews }: { previews: readonly RunningTaskPreview[] }) => (
+  <>
+    <StatusDot status="running" className="font-medium text-brand-text">
+      {previews.length} 进行中
+    </StatusDot>
+    <EllipsisText>{previews[0]?.title}</EllipsisText>
+    {previews.length > 1 && <span>+{previews.length - 1}</span>}
+  </>
+)
+
+const NextRun = ({ time }: { time: string | undefined }) =>
+  time ? (
+    <>
+      <AlarmClock className="size-3.5" />
+      下次定时 {time}
+    </>
+  ) : (
+    <StatusDot status="stopped">空闲</StatusDot>
+  )

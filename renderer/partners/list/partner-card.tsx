@@ -24,7 +24,9 @@ export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, o
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
     if (!card.current) return
-    const watcher = new IntersectionObserver(([entry]) => store.setInView(wkpCode, entry?.isIntersecting ?? false))
+    const watcher = new IntersectionObserver(([entry]) => store.setInView(wkpCode, entry?.isIntersecting ?? false), {
+      scrollMargin: '200px',
+    })
     watcher.observe(card.current)
     return () => {
       watcher.disconnect()

@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { installPartner, type MadePartner } from '../../shell/partner-creation/install-partner'
@@ -10,11 +10,18 @@ import type { WorkspaceFormValues } from '../edit/partner-form'
 import { BLANK_WORKSPACE, mapWorkspaceItemToWorkspace, type WorkspaceView } from '../edit/partner-view'
 import { savePartner } from '../edit/save-partner'
 
-/** Creating and changing partners. `onCreated` is called once the new one is ready for a conversation. */
+/** Creating and changing partners. `onCreated` is called once the new one is ready for a conversation, if the page is still open. */
 export function usePartnerDialog(onCreated: (wkpCode: string) => void) {
   const [open, setOpen] = useState(false)
   const [workspace, setWorkspace] = useState<WorkspaceView>(BLANK_WORKSPACE)
   const made = useRef<MadePartner>({})
+  const isPageOpen = useRef(false)
+  useEffect(() => {
+    isPageOpen.current = true
+    return () => {
+      isPageOpen.current = false
+    }
+  }, [])
   const isNew = workspace === BLANK_WORKSPACE
   const show = useCallback((partner: WorkspaceView) => {
     setWorkspace(partner)
@@ -25,7 +32,7 @@ export function usePartnerDialog(onCreated: (wkpCode: string) => void) {
     const wkpCode = await installPartner(values, made.current)
     appToast.success('数字伙伴创建成功')
     setOpen(false)
-    void prepareRuntime(wkpCode, { created: false }).then(() => onCreated(wkpCode))
+    void prepareRuntime(wkpCode, { created: false }).then(() => isPageOpen.current && onCreated(wkpCode))
   }
 
   const change = async (values: WorkspaceFormValues) => {

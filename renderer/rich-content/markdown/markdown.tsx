@@ -5,7 +5,7 @@ import { cn } from '../../ui'
 import { resolveMarkdownLinkTarget } from '../links/link-target'
 import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
 import { MarkdownBlock, SourceCodeBlock } from './markdown-block'
-import { SourceBlocks } from './source-blocks'
+import { LONG_TEXT, SourceBlocks } from './source-blocks'
 import { type MarkdownDialect, parseMarkdown } from './syntax'
 import { useReadOn } from './use-read-on'
 
@@ -76,6 +76,7 @@ export const Markdown = memo(function Markdown({
     <div
       className={cn('markdown-content', className)}
       data-mode={mode}
+      data-long={text.length > LONG_TEXT || undefined}
       onClick={openLink}
       // The middle button would open a second window.
       onAuxClick={openLink}

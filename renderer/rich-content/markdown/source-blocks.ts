@@ -27,7 +27,7 @@ interface Part {
 /** The parser's work grows with the square of a text's length, so it gets a long one in pieces. */
 const PIECE = 10_000
 /** A longer text is read over several calls, so that the window answers in between. */
-const LONG_TEXT = 100_000
+export const LONG_TEXT = 100_000
 const FIRST_OF_LONG_TEXT = 30_000
 /** A list or a table of more characters than this falls into several. */
 const LONGEST_PART = 60_000

@@ -40,6 +40,28 @@ async function write(text: string, draw: (text: string) => ReactNode): Promise<n
   return times
 }
 
+/** The longest time between two frames while a file of 1 MB appears, and when its first and last lines are there. */
+async function openFile() {
+  const place = document.getElementById('root')
+  if (!place) throw new Error('The page has no root element')
+  const file = `${`${chinese}\n\n`.repeat(Math.ceil(1_000_000 / chinese.length))}The last line.`
+  const root = createRoot(place)
+  const start = performance.now()
+  let before = start
+  let standstill = 0
+  let beginning = 0
+  root.render(<Markdown mode="full">{file}</Markdown>)
+  while (!place.lastElementChild?.lastElementChild?.textContent?.endsWith('The last line.')) {
+    const now = await new Promise<number>(done => requestAnimationFrame(() => done(performance.now())))
+    standstill = Math.max(standstill, now - before)
+    beginning ||= place.textContent ? now - start : 0
+    before = now
+  }
+  const end = performance.now() - start
+  root.unmount()
+  return { beginning, standstill, end }
+}
+
 Object.assign(window, {
   measure: async () => {
     await write(answer, byBlocks)
@@ -47,6 +69,7 @@ Object.assign(window, {
       blocks: await write(answer, byBlocks),
       whole: await write(answer, asAWhole),
       code: await write(code, byBlocks),
+      file: await openFile(),
     }
   },
 })

@@ -1,0 +1,92 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { chromium, type Page } from 'playwright-core'
+import { build } from 'vite'
+import { PAGE_ORIGIN } from '../common/app-constants'
+import { PageServer } from '../platform/desktop-shell/chromium/page-server'
+import { findChromium } from '../platform/desktop-shell/chromium/process'
+import type { Measurement } from './measurement'
+
+const renderer = join(import.meta.dirname, '../renderer')
+
+/** Keeps how long it took until the last click was painted, and how long the longest frame lasted. */
+const WATCH = `
+  const seen = (window.seen = { click: 0, frame: 0 })
+  const afterPaint = act => requestAnimationFrame(() => setTimeout(act))
+  const sinceClick = ({ timeStamp }) => afterPaint(() => { seen.click = performance.now() - timeStamp })
+  addEventListener('pointerdown', sinceClick, { capture: true })
+  let last = performance.now()
+  const look = () => {
+    const now = performance.now()
+    seen.frame = Math.max(seen.frame, now - last)
+    last = now
+    requestAnimationFrame(look)
+  }
+  look()`
+
+/** What a reader feels of a conversation of 1,000 turns, on the workbench. */
+export async function measureConversation(): Promise<Measurement[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'korvane-conversation-'))
+  try {
+    await buildPages(folder)
+    return await onPage(folder, async page => {
+      const panel = page.locator('#conversation')
+      await panel.scrollIntoViewIfNeeded()
+      await panel.getByRole('tab', { name: '1,000 轮' }).click()
+      await panel.getByText('第 1000 个回答').waitFor()
+      const opened = await (await page.waitForFunction('seen.click')).jsonValue()
+
+      await page.evaluate('seen.frame = 0')
+      await panel.getByRole('button', { name: '写出长回答' }).click()
+      // Only a finished answer can be copied.
+      await panel.getByRole('article').last().getByRole('button', { name: '复制' }).last().waitFor()
+      return [
+        { name: 'opening a conversation of 1,000 turns', value: opened, limit: 1000, unit: 'ms' },
+        {
+          name: 'worst frame while 60,000 characters arrive',
+          value: await page.evaluate<number>('seen.frame'),
+          limit: 100,
+          unit: 'ms',
+        },
+      ]
+    })
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function buildPages(outDir: string) {
+  const load = async (path: string) => await import(pathToFileURL(join(renderer, path)).href)
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    publicDir: false,
+    root: renderer,
+    plugins: [
+      (await load('../scripts/markdown-text.mjs')).markdownText(),
+      ...(await load('vite-plugins.mjs')).default(),
+    ],
+    build: { target: 'chrome120', outDir, emptyOutDir: true, chunkSizeWarningLimit: 5_000 },
+  })
+}
+
+async function onPage<Result>(folder: string, use: (page: Page) => Promise<Result>): Promise<Result> {
+  const server = new PageServer(folder, (_request, socket) => socket.destroy())
+  const port = await server.listen()
+  const hostRule = `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--no-sandbox', '--disable-gpu', hostRule],
+  })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1200, height: 800 }, locale: 'zh-CN' })
+    await page.addInitScript(WATCH)
+    await page.goto(`${PAGE_ORIGIN}/#/test`)
+    return await use(page)
+  } finally {
+    await browser.close()
+    server.close()
+  }
+}

@@ -1,0 +1,66 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import type { WorkspaceItem } from '../../shell/stores/workspace-store'
+import { PartnersStore } from './partners-store'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+it('asks for the details of visible cards only, four partners at a time, and takes what it gets', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const asked: string[] = []
+  const answers: (() => void)[] = []
+  vi.stubGlobal('window', {
+    workspaceSessionApi: {
+      async findSessionWorkspace(wkpCode: string) {
+        asked.push(wkpCode)
+        await new Promise<void>(answer => answers.push(answer))
+        return { id: wkpCode }
+      },
+      get: async () => Promise.reject(new Error('no folder')),
+    },
+    aiApi: { getSessionsPage: async () => ({ items: [{ id: 's1', name: '核对价格', isProcessing: true }] }) },
+  })
+  const store = new PartnersStore()
+  for (const code of ['a', 'b', 'c', 'd', 'e', 'f']) store.setInView(code, true)
+  expect(asked).toEqual(['a', 'b', 'c', 'd'])
+  store.setInView('e', false)
+  for (const answer of answers) answer()
+  await vi.waitFor(() => expect(asked).toEqual(['a', 'b', 'c', 'd', 'f']))
+  expect(store.state.extras.get('a')).toMatchObject({
+    runningPreviews: [{ id: 's1', title: '核对价格' }],
+    hasDingTalk: false,
+  })
+})
+
+it('stops what a deleted partner does before the program forgets it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const done: string[] = []
+  const note = (what: string) => void done.push(what)
+  vi.stubGlobal('fetch', async (url: string) => {
+    note(url.split('?')[0] ?? '')
+    return Response.json({ code: 'success', result: { data: [], totalCount: 0 } })
+  })
+  vi.stubGlobal('window', {
+    genericChannelBridge: {
+      async invoke(channel: string, { pageNo, id }: { pageNo?: number; id?: string }) {
+        if (channel === 'scheduled-task:list')
+          return { success: true, data: [{ id: pageNo }], hasNextPage: pageNo === 1 }
+        note(id ? `${channel} ${id}` : channel)
+        return { success: true }
+      },
+    },
+    workspaceSessionApi: { get: async () => Promise.reject(new Error('damaged profile')) },
+  })
+  const store = new PartnersStore()
+  const partner = { wkpCode: 'w1', ownerDir: 'folder' } as WorkspaceItem
+  await expect(store.deletePartner(partner)).rejects.toThrow('缺少数字人编码')
+  expect(done).toEqual([])
+
+  await store.deletePartner({ ...partner, code: ' d1 ' })
+  expect(store.state).toMatchObject({ deleted: new Set(['w1']), deleting: new Set() })
+  await vi.waitFor(() => expect(done).toContain('workspace-cache:sync-workspaces'))
+  expect(done.slice(0, 3)).toEqual(['/dh/instance/delete', 'scheduled-task:toggle 1', 'scheduled-task:toggle 2'])
+  expect(done).toContain('workspace-delete-folder')
+})
