@@ -1,11 +1,19 @@
 import { AlarmClock, Blocks, Bot, FileSearch, Package, UsersRound } from 'lucide-react'
 import { Navigate } from 'react-router'
+import { WorkspaceSessionHome } from '../partners'
 import { Person } from './person/person'
 import type { RouteEntry } from './route-entry'
 
 /** The pages that the left menu can lead to, and those beside them that only addresses and links reach. */
 export const leftMenuRouters: RouteEntry[] = [
-  { path: '/ai-workspaces', name: '数字伙伴', menuPosition: 'top', sort: 5, icon: <UsersRound /> },
+  {
+    path: '/ai-workspaces',
+    name: '数字伙伴',
+    menuPosition: 'top',
+    sort: 5,
+    icon: <UsersRound />,
+    element: <WorkspaceSessionHome />,
+  },
   { path: '/ai-agents', name: '智能体', menuPosition: 'top', sort: 10, hideInMenu: true, icon: <Bot /> },
   {
     path: '/discover',

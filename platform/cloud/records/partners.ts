@@ -58,7 +58,11 @@ export class Partners {
     return toRow(found, account)
   }
 
+  /** Chromium repeats a request whose connection broke, and each folder belongs to one partner. */
   addWorkspace(account: Account, { name, icon, remark = '', path }: NewWorkspace): string {
+    const sql = 'SELECT wkp_code FROM partners WHERE account_id = ? AND owner_dir = ?'
+    const existing = this.store.prepare<unknown[], string>(sql).pluck().get(account.id, path)
+    if (existing) return existing
     const wkpCode = newCode('wkp')
     const now = Date.now()
     this.store
