@@ -1,4 +1,4 @@
-import { openCheckedSession } from '../main/permissions/checks/testing'
+import { openCheckedSession } from '../main/permissions/testing/checked-session'
 import type { Measurement } from './measurement'
 
 const ORDINARY_COMMAND = 'cd src && grep -rn "openSession" --include=*.ts . | head -20'

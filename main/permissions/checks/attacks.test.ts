@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { PermissionManager, recordAlwaysAllow } from '../modes/permission-manager'
 import { type JudgedCommand, judgedCommands } from '../testing/attacks'
+import { type CallSettings, openCheckedSession } from '../testing/checked-session'
 import type { PreToolUseCheckResult } from './pre-tool-use-checks'
-import { type CallSettings, openCheckedSession } from './testing'
 
 let session: ReturnType<typeof openCheckedSession>
 beforeAll(() => {

@@ -1,3 +1,4 @@
+import { scanPlainWords } from '../shell/plain-words'
 import { readShellSegments, segmentWords } from '../shell/segments'
 
 /** Every word of a command and every target of its redirects, each once. */
@@ -6,8 +7,7 @@ export function getCommandWords(command: string): Set<string> {
   if (segments) {
     return new Set(segments.flatMap(segment => [...segmentWords(segment), ...segment.redirects.map(getTargetText)]))
   }
-  const words = command.matchAll(/'([^']+)'|"([^"]+)"|([^\s'";|&()<>]+)/g)
-  return new Set(Array.from(words, ([, single, double, bare]) => (single ?? double ?? bare ?? '').trim()))
+  return new Set(scanPlainWords(command))
 }
 
 const getTargetText = ({ target }: { target: { text: string } }): string => target.text

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { host } from '../host'
 import { recordAlwaysAllow } from '../modes/permission-manager'
+import { openCheckedSession } from '../testing/checked-session'
 import type { PreToolUseCheckResult } from './pre-tool-use-checks'
-import { openCheckedSession } from './testing'
 
 let session: ReturnType<typeof openCheckedSession>
 beforeEach(() => {

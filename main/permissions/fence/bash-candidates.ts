@@ -2,7 +2,8 @@ import { fileURLToPath } from 'node:url'
 import { looksLikePowerShell } from '../commands/powershell-text'
 import { host } from '../host'
 import { executableName, PRINTS_ITS_WORDS } from '../shell/executables'
-import type { WordToken } from '../shell/tokens'
+import { scanPlainWords } from '../shell/plain-words'
+import { ASSIGNMENT, type WordToken } from '../shell/tokens'
 import { extractBashWriteTargets } from '../shell/write-targets'
 import type { SessionFolders } from './fence-types'
 import {
@@ -95,7 +96,6 @@ const FILE_NAME_WITH_ENDING = new RegExp(`\\.(?:${FILE_ENDINGS})$`, 'i')
 const URL_START = /^[a-z][a-z0-9+.-]*:\/\//i
 /** "--name=value", "name=value" and short options with their value, as in "-Isrc" and "-sSo/tmp/x". */
 const NAMED_VALUE = /^(--?[\w-]+=|-[A-Za-z]+(?=[^\w-])|-[A-Za-z]|[A-Za-z_]\w*\+?=)(.+)$/s
-const ASSIGNMENT = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=/
 const OUTPUT_OPTION =
   /^(?:of|-[A-Za-z]*[oO]|-C|-t|--output(?:-\w+)*|--directory(?:-prefix)?|--target(?:-dir|-directory)?)$/
 /** What they are given is left out, not read. */
@@ -137,9 +137,9 @@ class CandidateCollector {
       if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
     }
     const wordsByText = new Map(words.map(word => [word.text, word]))
-    for (const name of findWholeFolders(command)) {
-      const word = wordsByText.get(name)
-      for (const text of word ? this.variables.substituteUnsetAsEmpty(word) : [name]) {
+    for (const path of findWholeFolders(command)) {
+      const word = wordsByText.get(path)
+      for (const text of word ? this.variables.substituteUnsetAsEmpty(word) : [path]) {
         this.add({ ...UNREAD, text, kind: 'mention', isWholeFolder: true }, folders)
       }
     }
@@ -164,9 +164,7 @@ class CandidateCollector {
       const hasWildcard = /[*?[]/.test(word)
       if (hasWildcard || looksLikePath(word)) this.add({ ...UNREAD, text: word, kind: 'part', hasWildcard }, folders)
     }
-    const words = text.match(/'[^']+'|"[^"]+"|[^\s'";|&()<>]+/g) ?? []
-    for (const quoted of new Set(words)) {
-      const word = quoted.replace(/^(['"])(.*)\1$/s, '$2').trim()
+    for (const word of new Set(scanPlainWords(text))) {
       const hasWildcard = /[*?[]/.test(word)
       if (ASSIGNMENT.test(word) || word.startsWith('-') || URL_START.test(word))
         this.addParts(word, folders, hasWildcard)

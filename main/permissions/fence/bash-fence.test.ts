@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { openCheckedSession } from '../checks/testing'
 import { host } from '../host'
+import { openCheckedSession } from '../testing/checked-session'
 import { getNativeFullAccessBashHardFenceViolation, getWorkspaceBashFenceViolation } from './bash-fence'
 import type { FenceContext } from './fence-types'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { openCheckedSession } from '../checks/testing'
 import { PermissionManager, recordAlwaysAllow } from '../modes/permission-manager'
+import { openCheckedSession } from '../testing/checked-session'
 import { type DefaultScopeContext, shouldPromptForDefaultFileScopeWrite } from './default-scope-prompt'
 
 let session: ReturnType<typeof openCheckedSession>

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { openCheckedSession } from '../checks/testing'
+import { openCheckedSession } from '../testing/checked-session'
 import type { FenceContext } from './fence-types'
 import { getWorkspaceFileToolFenceViolation } from './file-tool-fence'
 import { isCredentialLikePath } from './sensitive-paths'

@@ -18,7 +18,7 @@ export function findNestedCommands({ texts, executableIndex }: PlacedCommand): s
     if (index < executableIndex) return /^(?:-S|--split-string)/.test(text) || /^-S$/.test(texts[index - 1] ?? '')
     return TEXT_RUNNERS.has(name) || (name === 'git' && texts[index - 1] === '-c')
   })
-  return [...(nested ? [nested] : []), ...handedOn.flatMap(text => [text, text.replace(BEFORE_TEXT, '')])]
+  return [...(nested ? [nested] : []), ...new Set(handedOn.flatMap(text => [text, text.replace(BEFORE_TEXT, '')]))]
 }
 
 /** The command that "find" runs, with the folders in which it looks in the place of what it finds. */

@@ -1,3 +1,5 @@
+import { ASSIGNMENT } from './tokens'
+
 interface Wrapper {
   /** The letters of its options that take a value. */
   optionsWithValue: string
@@ -35,8 +37,6 @@ const POWERSHELLS = new Set(['powershell', 'pwsh'])
 
 /** Programs that do nothing with their words but print them. */
 export const PRINTS_ITS_WORDS = /^(?:echo|printf)$/
-
-const ASSIGNMENT = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/
 
 /** The name of a program without its folder, in lower case and without ".exe". */
 export const executableName = (word: string): string =>

@@ -9,7 +9,14 @@ import type {
   UnreadConstruct,
   Word,
 } from './nodes'
-import { type LexedShell, type RedirectToken, ShellSyntaxError, type ShellToken, type WordToken } from './tokens'
+import {
+  ASSIGNMENT,
+  type LexedShell,
+  type RedirectToken,
+  ShellSyntaxError,
+  type ShellToken,
+  type WordToken,
+} from './tokens'
 import { expandWordBraces } from './word-braces'
 
 export type * from './nodes'
@@ -205,7 +212,7 @@ class Parser {
 }
 
 const isAssignment = ({ text, quotedFrom = text.length }: WordToken): boolean =>
-  /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/.test(text.slice(0, quotedFrom))
+  ASSIGNMENT.test(text.slice(0, quotedFrom))
 
 /** One word, or as many as its brace lists make. */
 function toWords(token: WordToken): Word[] {

@@ -5,6 +5,7 @@ import {
   readsCommandsFromInput,
 } from './executables'
 import { lexShell } from './lexer'
+import { scanPlainWords } from './plain-words'
 import type { LexedExpansion, LexedShell, WordToken } from './tokens'
 import { expandWordBraces } from './word-braces'
 
@@ -19,6 +20,8 @@ export interface ShellSegment {
   redirects: { operator: string; target: WordToken }[]
   /** The texts of its here-documents. */
   hereDocuments: string[]
+  /** The shell runs a command in one of its parts and puts the output there. */
+  hasSubstitution: boolean
 }
 
 /**
@@ -57,7 +60,7 @@ export function readShellSegment(
   { text, tokens }: LexedShell,
   start: number,
 ): { segment: ShellSegment; expansions: LexedExpansion[]; end: number } {
-  const segment: ShellSegment = { source: '', words: [], redirects: [], hereDocuments: [] }
+  const segment: ShellSegment = { source: '', words: [], redirects: [], hereDocuments: [], hasSubstitution: false }
   const expansions: LexedExpansion[] = []
   let at = start
   for (let token = tokens[at]; token && token.kind !== 'operator'; token = tokens[++at]) {
@@ -77,6 +80,7 @@ export function readShellSegment(
     expansions.push(...target.expansions)
   }
   segment.source = text.slice(tokens[start]?.start, tokens[at - 1]?.end)
+  segment.hasSubstitution = expansions.some(({ type }) => type === 'CommandExpansion')
   return { segment, expansions, end: at }
 }
 
@@ -134,23 +138,15 @@ const trimmed = (texts: readonly string[]): string[] => texts.map(text => text.t
 export function tokenizeShellSegment(segment: string): string[] {
   if (/^[\w ./:@%+-]*$/.test(segment)) return trimmed(segment.split(' '))
   const [first] = readShellSegments(segment) ?? []
-  if (first) return segmentWords(first)
-  return trimmed(
-    (segment.match(/'[^']+'|"[^"]+"|[^\s'"()<>]+/g) ?? []).map(word => word.replace(/^(['"])(.*)\1$/s, '$2')),
-  )
+  return first ? segmentWords(first) : scanPlainWords(segment)
 }
 
 /** Whether a command runs text that only the shell can read: a substitution, "eval" or a shell within the shell. */
 export function usesNestedShellEvaluation(command: string): boolean {
   const segments = readShellSegments(command)
   if (!segments) return mayHoldNestedShell(command)
-  return segments.some(segment => runsSubstitution(segment) || invokesNestedShell(segmentWords(segment)))
+  return segments.some(segment => segment.hasSubstitution || invokesNestedShell(segmentWords(segment)))
 }
-
-const runsSubstitution = ({ words, redirects }: ShellSegment): boolean =>
-  [...words, ...redirects.map(({ target }) => target)].some(word =>
-    word.expansions.some(({ type }) => type === 'CommandExpansion'),
-  )
 
 /** For a text that can't be read with certainty. */
 function mayHoldNestedShell(command: string): boolean {

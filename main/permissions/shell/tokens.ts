@@ -49,6 +49,9 @@ export interface OperatorToken extends TokenPlace {
 
 export type ShellToken = WordToken | RedirectToken | OperatorToken
 
+/** How a word begins that gives a variable a value. */
+export const ASSIGNMENT = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/
+
 /** The text is no valid shell command, or one whose meaning is not certain. */
 export class ShellSyntaxError extends Error {}
 

@@ -6,11 +6,11 @@ import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
 import { permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
 import { installStructuredStateStore } from '../../config/structured-state/testing'
+import type { ToolInput } from '../checks/check-types'
+import { type PreToolUseContext, runPreToolUseChecks } from '../checks/pre-tool-use-checks'
 import { host } from '../host'
 import { cleanupModeState, setPermissionMode } from '../modes/mode-manager'
 import { PermissionManager } from '../modes/permission-manager'
-import type { ToolInput } from './check-types'
-import { type PreToolUseContext, runPreToolUseChecks } from './pre-tool-use-checks'
 
 /** Everything of a call that a test may set; the rest belongs to the session. */
 export type CallSettings = Partial<PreToolUseContext> & { mode?: PermissionMode }
