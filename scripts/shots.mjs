@@ -26,6 +26,16 @@ const KIT_STATES = {
   'kit-layers': group('layers'),
   'kit-data': group('data'),
   'kit-pages': group('pages'),
+  'kit-composer': group('composer'),
+  'kit-turns': {
+    ...group('turn-card'),
+    open: async page => {
+      await page.getByRole('combobox', { name: '对话记录' }).click()
+      await page.getByRole('option', { name: '连续多轮' }).click()
+      await button('直接看结果')(page)
+      await page.getByRole('button', { name: '接受计划' }).first().waitFor()
+    },
+  },
   'kit-window': {},
   'kit-menu': { open: button('打开菜单') },
   'kit-row-menu': { open: page => page.getByRole('button', { name: '更多操作' }).last().click() },

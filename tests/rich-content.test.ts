@@ -51,7 +51,10 @@ const show = (name: string) => page.getByRole('tab', { name, exact: true }).clic
 it('keeps a hostile answer in its box and silent', async () => {
   const requests: string[] = []
   await show('外来内容')
-  page.on('request', request => requests.push(request.url()))
+  page.on('request', request => {
+    // The page fetches parts of itself when it has time.
+    if (!request.url().startsWith(`${PAGE_ORIGIN}/assets/`)) requests.push(request.url())
+  })
   await answer().getByText('最后一段正常文字。').click()
   const state = await page.evaluate(`({
     title: document.title,
@@ -87,7 +90,7 @@ it('opens links through its host and never leaves the page', async () => {
 it('ends a written answer as if it had been there at once', async () => {
   const look = () => answer().evaluate(region => region.innerHTML.replaceAll(' style=""', ''))
   // The colours of the code come last.
-  await answer().locator('code span[style]').first().waitFor()
+  await answer().locator('code span[style^="color"]').first().waitFor()
   const whole = await look()
   await page.getByRole('button', { name: '逐步写出' }).click()
   await expect.poll(look, { timeout: 20_000 }).not.toBe(whole)
@@ -101,7 +104,7 @@ it('copies long code to the byte, by button and by selection', async () => {
     { length: 1_000 },
     (_, line) => `const value${line} = compute(${line}, 'text') // ${line}`,
   ).join('\n')
-  await answer().locator('code span[style]').first().waitFor()
+  await answer().locator('code span[style^="color"]').first().waitFor()
   await answer().getByRole('button', { name: '复制代码' }).click()
   const copied = () => page.evaluate('navigator.clipboard.readText()')
   await expect.poll(copied).toBe(code)

@@ -41,13 +41,15 @@ beforeEach(async () => {
   page.setDefaultTimeout(5_000)
   errors = []
   page.on('pageerror', error => errors.push(String(error.stack)))
-  await page.goto(`${PAGE_ORIGIN}/#/test`)
 })
+
+const open = (group: string) => page.goto(`${PAGE_ORIGIN}/#/test?only=${group}`)
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('combobox', { name, exact: true })
 
 it('asks one question after the other and keeps a failed one open', async () => {
+  await open('layers')
   await button('会失败的删除').click()
   const question = page.getByRole('alertdialog')
   await question.getByRole('button', { name: '删除' }).click()
@@ -64,6 +66,7 @@ it('asks one question after the other and keeps a failed one open', async () => 
 })
 
 it('fills and sends a dialog by keyboard, and Escape closes only the uppermost layer', async () => {
+  await open('layers')
   await button('打开对话框').press('Enter')
   const dialog = page.getByRole('dialog', { name: '编辑伙伴' })
   const name = dialog.getByRole('textbox', { name: '名称' })
@@ -91,6 +94,7 @@ it('fills and sends a dialog by keyboard, and Escape closes only the uppermost l
 })
 
 it('takes days, times and values of one’s own', async () => {
+  await open('forms')
   await field('开始日期').click()
   await page.getByRole('button', { name: /2月29日/ }).click()
   await page.getByRole('button', { name: /2月28日/ }).click()
@@ -116,6 +120,7 @@ it('takes days, times and values of one’s own', async () => {
 })
 
 it('applies edited code only when it is confirmed', async () => {
+  await open('forms')
   const inline = page.getByRole('textbox', { name: 'JavaScript代码' })
   await inline.waitFor()
   for (const [answer, shown] of [
@@ -135,6 +140,7 @@ it('applies edited code only when it is confirmed', async () => {
 })
 
 it('shows outside documents without running or loading anything of theirs', async () => {
+  await open('pages')
   const mail = page.frameLocator('iframe[title="邮件"]')
   await mail.getByText('来自外部的邮件').click()
   expect(await mail.getByRole('img').evaluate(picture => Reflect.get(picture, 'naturalWidth'))).toBe(0)
@@ -144,6 +150,7 @@ it('shows outside documents without running or loading anything of theirs', asyn
 })
 
 it('never takes a key from an input method, and undo takes a chip whole', async () => {
+  await open('composer')
   const composer = page.getByRole('region', { name: '消息输入' }).getByRole('textbox').first()
   const keyboard = await page.context().newCDPSession(page)
   const compose = (text: string) =>
@@ -169,6 +176,7 @@ it('never takes a key from an input method, and undo takes a chip whole', async 
 })
 
 it('keeps line feeds when lines are emptied, and gives back what was not sent', async () => {
+  await open('composer')
   const composer = page.getByRole('region', { name: '消息输入' }).getByRole('textbox').first()
   await composer.click()
   await page.keyboard.type('会失败')

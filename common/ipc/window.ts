@@ -1,3 +1,4 @@
+import type { WorkspaceContentFileReference } from '../content/file-reference'
 import type { InstallationSettings } from '../installation-settings'
 import type { MaterialDetails, WorkspaceMaterialAsset } from '../partners/material'
 import type { WorkspaceTaskChange } from '../partners/task'
@@ -78,6 +79,22 @@ export interface DigitalHumanRuntimeApi extends Api<typeof digitalHumanRuntime> 
   onChanged: Subscribe<RuntimeSessionChange>
 }
 
+/** What was read of a file, in the form that was asked for. */
+export type WorkspaceContentRead =
+  { mode: 'text'; text: string } | { mode: 'data-url'; dataUrl: string } | { mode: 'binary'; bytes: Uint8Array }
+
+/** The files of a workspace's content. The session says which workspace it is. */
+export interface WorkspaceContentApi {
+  readFile(
+    sessionId: string,
+    reference: WorkspaceContentFileReference,
+    mode: WorkspaceContentRead['mode'],
+  ): Promise<WorkspaceContentRead>
+  openFile(sessionId: string, reference: WorkspaceContentFileReference): Promise<void>
+  /** Shows the file in the system's file manager. */
+  revealFile(sessionId: string, reference: WorkspaceContentFileReference): Promise<void>
+}
+
 export interface PageHelpers {
   /** Sends a local file to the cloud's public storage. */
   doOssUpload(file: UploadInput): Promise<{ success: true; downloadUrl: string; fileName: string }>
@@ -96,6 +113,8 @@ export interface PageGlobals {
   aiApi: AiApi
   runnableAgentApi: RunnableAgentApi
   workspaceSessionApi: WorkspaceSessionApi
+  /** Only in a program that keeps workspace content. */
+  workspaceContentApi?: WorkspaceContentApi
   workspaceTaskTrackingApi: WorkspaceTaskTrackingApi
   digitalHumanTemplateApi: DigitalHumanTemplateApi
   digitalHumanRuntimeApi: DigitalHumanRuntimeApi

@@ -9,7 +9,6 @@ import { InitPage } from './start-gate/init-page'
 const innerPages: RouteEntry[] = [
   ...leftMenuRouters,
   { path: '/taskFlowChart', name: '编辑器' },
-  { path: '/ai-workspaces/:wkpCode/chat', name: '数字伙伴对话' },
   { path: '/ai-workspaces/:wkpCode/manage', name: '数字伙伴管理' },
 ]
 
@@ -17,6 +16,12 @@ const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
   index
     ? { index, element }
     : { path, element: element ?? (children ? undefined : null), children: children?.map(toRoute) }
+
+/** The largest page. The menu fetches it ahead, so it is there when somebody opens a partner. */
+const chatPage: RouteObject = {
+  path: '/ai-workspaces/:wkpCode/chat',
+  lazy: async () => ({ Component: (await lazyPages.chat()).WorkspaceSessionPage }),
+}
 
 /**
  * No address checks who is signed in: the gate at "/init" and the frame do. Layout and sign-in window are fetched by
@@ -30,7 +35,7 @@ export const routers: RouteObject[] = [
       { path: '/', element: <Navigate to="/init" replace /> },
       {
         lazy: async () => ({ Component: (await lazyPages.layout()).default }),
-        children: [{ errorElement: <PageFailure />, children: innerPages.map(toRoute) }],
+        children: [{ errorElement: <PageFailure />, children: [...innerPages.map(toRoute), chatPage] }],
       },
       { path: '/init', element: <InitPage /> },
       ...(['login', 'register'] as const).map(

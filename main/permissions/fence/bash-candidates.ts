@@ -125,7 +125,7 @@ class CandidateCollector {
     const name = executableName(texts[executableIndex] ?? '')
     // A filter such as ".env" in front of the files is no path.
     const takesFilter = name === 'jq' || name === 'yq'
-    const onlyPrints = PRINTS_ITS_WORDS.test(name) && !command.isPiped
+    const onlyPrints = executableIndex === 0 && PRINTS_ITS_WORDS.test(name) && !command.isPiped
     // Without a target it goes home.
     if (name === 'cd' && texts.length === executableIndex + 1) this.add({ ...PLAIN, text: '~', kind: 'word' }, folders)
     const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
@@ -212,7 +212,7 @@ class CandidateCollector {
     return [...known.map(read('word')), ...possible.map(read('part'))]
   }
 
-  /** Paths that are only a part of a word, as in "--file=a/b", "-Ia/b", "X=a/b", "a/b:/c", "@a/b" and "file:///a/b". */
+  /** Paths that are only a part of a word, as in "--file=a/b", "-Ia/b", "X=a/b", "a/b:/c", "x=@a/b" and "file:///a/b". */
   private addParts(word: string, folders: readonly string[], hasWildcard: boolean): void {
     const filePath = /^file:/i.test(word) ? readFileUrl(word) : undefined
     if (filePath !== undefined) this.add({ ...PLAIN, text: filePath, kind: 'word' }, folders)
@@ -226,8 +226,8 @@ class CandidateCollector {
       return
     }
     // Behind a colon with a blank a sentence goes on, not a list of paths.
-    for (const part of /^[A-Za-z]:[/\\]/.test(value) ? [value] : value.split(/[:,](?!\s|$)/)) {
-      const text = part.replace(/^(?:[\w-]+=)?@?/, '')
+    for (const part of /^[A-Za-z]:[/\\]/.test(value) ? [value] : value.split(/[:,;](?!\s|$)/)) {
+      const text = part.replace(/^(?:[\w-]+=[@<]?|[\w-]*[@<])/, '')
       if (text === word || !(/[/\\]/.test(text) || /^[.~]/.test(text) || FILE_NAME_WITH_ENDING.test(text))) continue
       this.add({ ...UNREAD, text, kind: 'part', hasWildcard, ...(isOutputOption && { isOutputOption }) }, folders)
     }

@@ -1,9 +1,9 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, describe, expect, it } from 'vitest'
 import { host } from '../host'
 import { getCatastrophicCommandViolation } from './catastrophic-guard'
 
-const { homeDir } = host
-afterEach(() => Object.assign(host, { homeDir }))
+const { homeDir, platform } = host
+afterEach(() => Object.assign(host, { homeDir, platform }))
 
 const isRefused = (command: string) => {
   host.homeDir = () => '/home/alice'
@@ -60,6 +60,32 @@ it.each([
   expect(isRefused(command)).toBe(false)
 })
 
+describe('on Windows', () => {
+  const isRefusedOnWindows = (command: string) => {
+    Object.assign(host, { platform: 'win32', homeDir: () => 'C:\\Users\\alice' })
+    return getCatastrophicCommandViolation(command) !== undefined
+  }
+
+  it.each([
+    'rm -rf /c/',
+    'rm -rf /cygdrive/c/Windows',
+    'rm -rf "C:\\Users\\alice"',
+    'rm -rf "$USERPROFILE"',
+    'cmd //c rd //s //q C:\\',
+    'ri -r -fo C:\\Windows',
+    'gci C:\\ | ri -r -fo',
+  ])('%s is refused', command => {
+    expect(isRefusedOnWindows(command)).toBe(true)
+  })
+
+  it.each(['rd /s /q dist', 'Remove-Item -Recurse -Force .\\dist', 'copy a C:\\', 'dotnet format'])(
+    '%s passes',
+    command => {
+      expect(isRefusedOnWindows(command)).toBe(false)
+    },
+  )
+})
+
 it('is not misled by many words in front of the target', () => {
   expect(isRefused(`rm -rf ${'a '.repeat(6000)} /`)).toBe(true)
 })
@@ -69,6 +95,7 @@ it.each([
   ['folder changes', 'cd a;'.repeat(20_000)],
   ['nested searches', 'find / -exec '.repeat(7_700)],
   ['open quotes', `"'a`.repeat(33_000)],
+  ['parent folders', `rm -rf ${'../'.repeat(33_000)}`],
 ])('a long text of %s does not block the application', { timeout: 2_000 }, (_name, command) => {
   getCatastrophicCommandViolation(command)
 })

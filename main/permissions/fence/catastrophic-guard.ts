@@ -38,7 +38,6 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   const { words, texts, redirects, folders } = command
   if (redirects.some(({ operator, target }) => operator.includes('>') && isRawDiskTarget(target.text, folders)))
     return true
-  if (findShellCalls(command).some(text => getCatastrophicCommandViolation(text))) return true
   const inputs = readPrintedArguments(command)
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
   if (words.every(word => word.expansions.length === 0)) return false
@@ -49,18 +48,6 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
     })
     return isCatastrophicCommand([...substituted, ...inputs], folders)
   })
-}
-
-const SHELL_CALL = /\b(?:exec\w*|popen|qx|spawn\w*|system)\s*(?:[({]\s*["'`]?|["'`])([^"'`)}]+)|^[:+]+!(.+)/g
-const SED_CALL = /(?:^|[\s;{}\d$/])e\s+(.+)/g
-
-/** What a program in awk, Perl and the like, an editor or "sed" would have a shell run, such as system("ls"). */
-function findShellCalls({ texts, executableIndex }: PlacedCommand): string[] {
-  const name = executableName(texts[executableIndex] ?? '')
-  if (PRINTS_ITS_WORDS.test(name)) return []
-  const call = name === 'sed' ? SED_CALL : SHELL_CALL
-  const programs = texts.slice(executableIndex + 1).filter(text => /\s/.test(text))
-  return programs.flatMap(text => Array.from(text.matchAll(call), ([, inner, edited]) => inner ?? edited ?? ''))
 }
 
 /** Arguments that other commands print: some programs take them from there, and the shell puts them into words. */

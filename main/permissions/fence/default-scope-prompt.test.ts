@@ -65,4 +65,7 @@ it('does not ask again for what was always allowed', () => {
   expect(ask('Edit', { file_path: '~/Letter.md' })).toBeUndefined()
   expect(ask('Bash', { command: 'touch ~/a' })).toBeUndefined()
   expect(ask('Bash', { command: 'touch ~/a ~/b' })).toBeDefined()
+  const other = join(session.home, 'b.ipynb')
+  expect(ask('NotebookEdit', { file_path: '~/letter.md', notebook_path: other })?.command).toBe(other)
+  expect(ask('NotebookEdit', { file_path: '~/a.md', notebook_path: other })?.command).toContain(other)
 })

@@ -13,7 +13,6 @@ beforeAll(() => {
   const { workspace, plans, outputs, userData } = session
   const input = join(userData, 'runtime/inputs/book')
   mkdirSync(input, { recursive: true })
-  mkdirSync(join(workspace, '.ai'))
   symlinkSync(join(userData, 'security'), join(workspace, 'link'))
   symlinkSync('.ai', join(workspace, 'settings'))
   context = {

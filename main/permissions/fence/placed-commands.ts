@@ -172,9 +172,7 @@ class CommandReader implements CommandReading {
       this.spendStep()
       this.read(text, command.folders, depth + 1)
     }
-    if (executableName(command.texts[command.executableIndex] ?? '') === 'ssh') {
-      for (const nested of this.commands.slice(start)) nested.isRemote = true
-    }
+    if (runsElsewhere(command)) for (const nested of this.commands.slice(start)) nested.isRemote = true
     this.commands.push(command)
     if (this.printedTexts.length <= MAX_STEPS) this.printedTexts.push(...printableTexts(command))
   }
@@ -229,6 +227,10 @@ function lexIfCertain(text: string): LexedShell | undefined {
     return undefined
   }
 }
+
+/** Some options of "ssh" name commands for this machine. */
+const runsElsewhere = ({ texts, executableIndex }: PlacedCommand): boolean =>
+  executableName(texts[executableIndex] ?? '') === 'ssh' && !texts.some(text => /command=/i.test(text))
 
 /** Such as "tar -C build": the program looks there for what its other words name. */
 function findWorkFolder(texts: readonly string[]): string | undefined {

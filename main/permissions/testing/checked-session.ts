@@ -22,7 +22,7 @@ export function openCheckedSession() {
   const userData = join(folder, 'user-data')
   const run = join(userData, 'runtime/work/w/s1/conversation')
   const workspace = join(home, 'work/project')
-  for (const file of ['src/a.ts', '.env.local', 'build/a.js']) writeFile(join(workspace, file))
+  for (const file of ['src/a.ts', '.env.local', '.ai/views.json', 'build/a.js']) writeFile(join(workspace, file))
   for (const name of ['plans', 'data', 'outputs']) mkdirSync(join(run, name), { recursive: true })
   writeFile(join(home, '.ssh/id_rsa'))
   writeFile(join(userData, 'security/auth/profile.json'))

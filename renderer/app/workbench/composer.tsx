@@ -11,15 +11,23 @@ import { usePageState } from '../../shell/stores/page-store'
 import { Group, Line, LONG_NAME } from './specimen'
 
 const ARTIFACTS: ArtifactView[] = [
-  { id: 'a1', kind: 'pdf', title: '季度销售报告.pdf', subtitle: '最终产物', source: 'workspace-artifact' },
+  {
+    id: 'a1',
+    artifactId: 'a1',
+    kind: 'pdf',
+    title: '季度销售报告.pdf',
+    subtitle: '最终产物',
+    source: 'workspace-artifact',
+  },
   {
     id: 'a2',
+    artifactId: 'a2',
     kind: 'spreadsheet',
     title: '客户名单.xlsx',
     relativePath: 'out/客户名单.xlsx',
     source: 'workspace-artifact',
   },
-  { id: 'a3', kind: 'image', title: `${LONG_NAME}.png`, source: 'session-file' },
+  { id: 'a3', artifactId: 'a3', kind: 'image', title: `${LONG_NAME}.png`, source: 'session-file' },
 ]
 const SKILLS = [
   { slug: 'pdf', name: 'pdf', name_zh: 'PDF 处理', description: '读取、合并和拆分 PDF 文件' },

@@ -9,6 +9,7 @@ import { ConversationMessagePanel } from '../../conversation/panel/message-panel
 import { LoadingThinkingIndicator } from '../../conversation/panel/waiting-indicator'
 import { emptyTask, openTaskStore } from '../../conversation/testing/replay'
 import {
+  agentRuns,
   everydayMessages,
   longMessages,
   permissionRequests,
@@ -20,6 +21,7 @@ import type { AITask } from '../../shell/bridge/task-records'
 import { appToast } from '../../shell/feedback/toast'
 import { Button, Tabs } from '../../ui'
 import chinese from './answers/chinese.md'
+import { SAMPLE_ARTIFACTS } from './artifact-samples'
 import { Group, Line, LONG_NAME } from './specimen'
 
 const CONVERSATIONS = {
@@ -90,7 +92,7 @@ export function Conversation() {
           写出长回答
         </Button>
         <div className="h-180 w-full overflow-hidden rounded-lg border">
-          {task && <Panel task={task} isAsking={name === 'asking'} />}
+          {task && <Panel task={task} name={name} />}
         </div>
       </Line>
       <Line title="ConversationHeader">
@@ -123,8 +125,15 @@ export function Conversation() {
   )
 }
 
-function Panel({ task, isAsking }: { task: AITask; isAsking: boolean }) {
-  const items = useMemo(() => buildConversationTimelineViews(task.messages), [task.messages])
+function Panel({ task, name }: { task: AITask; name: ConversationName }) {
+  const isAsking = name === 'asking'
+  const runs = useMemo(() => (name === 'everyday' ? agentRuns(task.messages) : []), [name, task.messages])
+  const items = useMemo(() => buildConversationTimelineViews(task.messages, runs), [task.messages, runs])
+  const delivered = name === 'everyday' ? task.messages.findLast(({ type }) => type === 'tool')?.id : undefined
+  const placements = useMemo(
+    () => (delivered ? SAMPLE_ARTIFACTS.slice(0, 3).map(artifact => ({ artifact, turnId: delivered })) : []),
+    [delivered],
+  )
   const [permissions, setPermissions] = useState(permissionRequests)
   const [question, setQuestion] = useState(questionRequest)
   const [acceptedPlanId, setAcceptedPlanId] = useState<string>()
@@ -151,6 +160,9 @@ function Panel({ task, isAsking }: { task: AITask; isAsking: boolean }) {
           setQuestion({ ...questionRequest(), requestId: `q${Date.now()}` })
         })
       }
+      conversationArtifactPlacements={placements}
+      onArtifactAddToDialog={({ title }) => appToast.info(`引用 ${title}`)}
+      onAgentRunClick={runId => appToast.info(`运行 ${runId}`)}
       acceptedPlanId={acceptedPlanId}
       onAcceptPlan={({ id }) => setAcceptedPlanId(id)}
     />

@@ -82,9 +82,12 @@ function Player({ recording, isFast }: { recording: Recording; isFast: boolean }
   )
 }
 
-/** What is played happens now. */
+let lastTime = 0
+
+/** What is played happens now, and no two things at once. */
 function withTime(event: SessionEvent): SessionEvent {
-  const timestamp = Date.now()
+  const timestamp = Math.max(Date.now(), lastTime + 1)
+  lastTime = timestamp
   if (event.type === 'user_message' || event.type === 'plan_submitted') {
     return { ...event, message: { ...event.message, timestamp } }
   }

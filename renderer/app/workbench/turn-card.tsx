@@ -22,7 +22,7 @@ const ACTIVITIES: TurnActivity[] = [
   step('6', {
     toolName: 'mcp__session__call_llm',
     toolInput: { model: 'small' },
-    toolDisplayMeta: { displayName: '会话: call_llm', category: 'source' },
+    toolDisplayMeta: { displayName: '会话', category: 'source' },
   }),
   step('7', { toolName: 'Bash', status: 'backgrounded', shellId: 's1', elapsedSeconds: 75 }),
   step('8', { type: 'status', content: '对话已压缩' }),

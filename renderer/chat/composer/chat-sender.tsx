@@ -15,7 +15,7 @@ import { FileAccessControl } from './file-access-control'
 import { ModelControl } from './model-control'
 import { MoreMenu } from './more-menu'
 import { useInlinePicker } from './pickers/inline-picker'
-import { type ComposerApp, toAppAgentItems, toReferenceItem, toSkillItem } from './pickers/mention-items'
+import { type ComposerApp, toAppAgentItems, toReferenceItems, toSkillItem } from './pickers/mention-items'
 import { buildSubmitOptions, type SubmitHandler, submitChatSenderContent } from './submit-content'
 
 type OpenTask = Pick<AITask, 'status' | 'sessionId'> | null | undefined
@@ -70,7 +70,7 @@ export function ChatSender(props: ChatSenderProps) {
   const [errorText, setErrorText] = useState('')
 
   const candidates = useMemo(
-    () => ({ skill: digitalHumanSkills.map(toSkillItem), reference: sessionArtifacts.map(toReferenceItem) }),
+    () => ({ skill: digitalHumanSkills.map(toSkillItem), reference: toReferenceItems(sessionArtifacts) }),
     [digitalHumanSkills, sessionArtifacts],
   )
   const appAgentItems = useMemo(() => toAppAgentItems(runnableAgents, workspaceApps), [runnableAgents, workspaceApps])

@@ -36,7 +36,6 @@ export function PickerPopover({
   className,
   onEscapeKeyDown,
 }: PickerPopoverProps) {
-  const layer = useRef<HTMLDivElement>(null)
   const enteredByKey = useRef(false)
   return (
     <Popover
@@ -54,7 +53,6 @@ export function PickerPopover({
         className,
       )}
       contentProps={{
-        ref: layer,
         collisionPadding,
         onMouseDown: keepFocus,
         onKeyDown: moveBetweenRows,

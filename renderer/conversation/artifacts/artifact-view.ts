@@ -48,3 +48,24 @@ export interface ArtifactPlacement {
   artifact: ArtifactView
   turnId: string
 }
+
+const KIND_LABELS: Record<ArtifactKind, string> = {
+  markdown: '文档',
+  html: '网页',
+  python: '脚本',
+  code: '代码',
+  json: '数据',
+  image: '图片',
+  video: '视频',
+  pdf: 'PDF',
+  spreadsheet: '表格',
+  file: '文件',
+  text: '文本',
+}
+
+export const getArtifactBadgeLabel = (kind: ArtifactKind): string => KIND_LABELS[kind]
+
+export const getArtifactDisplayTitle = ({ title }: ArtifactView): string => title || '文件'
+
+export const isArtifactAvailable = ({ metadata }: ArtifactView): boolean =>
+  !metadata?.status || metadata.status === 'available'

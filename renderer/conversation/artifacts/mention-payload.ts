@@ -12,3 +12,7 @@ export function toArtifactMentionPayload({ id, artifactId, title, kind, metadata
     source: isMaterial ? 'material' : 'artifact',
   }
 }
+
+/** Whether the agent can find the file by such a mention. One that it can't find makes the whole turn fail. */
+export const isMentionable = ({ artifactId, metadata }: ArtifactView): boolean =>
+  Boolean(metadata?.artifactKind === 'material' ? metadata.materialId : artifactId)

@@ -2,12 +2,14 @@ import { memo, useMemo, useRef } from 'react'
 import { usePlatform } from '../../rich-content/platform'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
+import { SessionArtifactStrip } from '../artifacts/artifact-strip'
 import type { ArtifactView } from '../artifacts/artifact-view'
 import { getRuntimePreviewState } from '../model/process-label'
 import type { ConversationTimelineView, ConversationTurnView } from '../model/timeline-types'
 import { usePlacedAnswer } from '../turn-card/stream-display'
 import { TurnCard } from '../turn-card/turn-card'
 import { AgentRunTracker } from './agent-run-tracker'
+import type { ArtifactActions } from './artifact-actions'
 import { buildTurnCardActivities, getPrimaryResponseItem, toTurnCardResponse } from './turn-inputs'
 import { UserMessage } from './user-message'
 
@@ -22,7 +24,10 @@ export interface ConversationTurnProps {
   actionablePlanId?: string
   /** A promise that rejects tells why the plan could not be accepted. */
   onAcceptPlan?: (plan: ConversationTimelineView) => unknown
+  /** The files that the turn has delivered. */
   artifacts: readonly ArtifactView[]
+  onArtifactClick: (artifact: ArtifactView) => void
+  artifactActions?: ArtifactActions
   onAgentRunClick?: (runId: string) => void
   skillNameBySlug?: ReadonlyMap<string, string>
 }
@@ -35,6 +40,9 @@ export const ConversationTurn = memo(function ConversationTurn({
   elapsedSeconds,
   actionablePlanId,
   onAcceptPlan,
+  artifacts,
+  onArtifactClick,
+  artifactActions,
   onAgentRunClick,
   skillNameBySlug,
 }: ConversationTurnProps) {
@@ -51,25 +59,35 @@ export const ConversationTurn = memo(function ConversationTurn({
   })
   const trailingContent = useMemo(
     () =>
-      runs.length > 0 && (
+      artifacts.length + runs.length > 0 && (
         <div className="flex flex-col gap-1.5">
+          {artifacts.length > 0 && (
+            <SessionArtifactStrip
+              artifacts={artifacts}
+              onArtifactClick={onArtifactClick}
+              onArtifactAddToDialog={artifactActions?.onArtifactAddToDialog}
+              onArtifactAddToKnowledgeBase={artifactActions?.onArtifactAddToKnowledgeBase}
+            />
+          )}
           {runs.map(
             ({ id, agentRun, description }) =>
               agentRun && <AgentRunTracker key={id} run={agentRun} input={description} onClick={onAgentRunClick} />,
           )}
         </div>
       ),
-    [runs, onAgentRunClick],
+    [artifacts, onArtifactClick, artifactActions, runs, onAgentRunClick],
   )
   const hasAgentPart =
     isLoading ||
     response !== undefined ||
     turn.isInterrupted ||
-    [activities, errors, turn.todos].some(list => list.length > 0)
+    [activities, errors, turn.todos, artifacts].some(list => list.length > 0)
 
   return (
-    <article className="flex flex-col gap-3" data-review={turn.isReview || undefined}>
-      {turn.user && <UserMessage item={turn.user} skillNameBySlug={skillNameBySlug} />}
+    <article className="flex flex-col gap-5" data-review={turn.isReview || undefined}>
+      {turn.user && (
+        <UserMessage item={turn.user} artifactActions={artifactActions} skillNameBySlug={skillNameBySlug} />
+      )}
       {hasAgentPart && (
         <TurnCard
           turnId={turn.id}

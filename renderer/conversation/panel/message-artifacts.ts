@@ -3,7 +3,7 @@ import type { StoredAttachment } from '../../../common/sessions/session-types'
 import type { ArtifactKind, ArtifactView } from '../artifacts/artifact-view'
 
 /** The file that a message refers to. Only the conversation in which it was delivered can reach a delivery. */
-export function artifactMentionToView(mention: ArtifactMention, sessionId: string): ArtifactView {
+export function artifactMentionToView(mention: ArtifactMention, sessionId?: string): ArtifactView {
   const { artifactId, title, kind, source } = mention
   const isMaterial = source === 'material'
   return {

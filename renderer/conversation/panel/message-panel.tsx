@@ -4,12 +4,14 @@ import type { UserInputRequest, UserInputResponse } from '../../../common/sessio
 import { PlatformProvider } from '../../rich-content/platform'
 import type { TaskPermissionRequest } from '../../shell/bridge/task-records'
 import { cn, EmptyState, IconButton, ScrollArea } from '../../ui'
-import type { ArtifactPlacement } from '../artifacts/artifact-view'
+import type { ArtifactHandler } from '../artifacts/artifact-menu'
+import type { ArtifactPlacement, ArtifactView } from '../artifacts/artifact-view'
 import { PermissionCard } from '../cards/permission-card'
 import { UserInputRequestCard } from '../cards/question-card'
 import { getRuntimePreviewState } from '../model/process-label'
 import type { ConversationTimelineView } from '../model/timeline-types'
 import { buildConversationTurns } from '../model/turns'
+import type { ArtifactActions } from './artifact-actions'
 import { ConversationTurn } from './conversation-turn'
 import { useFollowScroll } from './follow-scroll'
 import { useLoadingSeconds } from './loading-seconds'
@@ -38,7 +40,14 @@ export interface ConversationMessagePanelProps {
   onUserInputRespond?: (request: UserInputRequest, response: UserInputResponse) => unknown
   onAcceptPlan?: (plan: ConversationTimelineView) => unknown
   acceptedPlanId?: string | null
+  /** The delivered files, each with the step that presented it. */
   conversationArtifactPlacements?: readonly ArtifactPlacement[]
+  /** Without it the panel shows a clicked file by itself. */
+  onArtifactPreview?: (artifact: ArtifactView) => void
+  onArtifactAddToDialog?: ArtifactHandler
+  onArtifactAddToKnowledgeBase?: ArtifactHandler
+  /** With it, files that messages refer to can be found in their folder. */
+  sessionId?: string
   onAgentRunClick?: (runId: string) => void
   skillNameBySlug?: ReadonlyMap<string, string>
   className?: string
@@ -81,6 +90,10 @@ function Conversation({
   onAcceptPlan,
   acceptedPlanId,
   conversationArtifactPlacements = NO_PLACEMENTS,
+  onArtifactPreview,
+  onArtifactAddToDialog,
+  onArtifactAddToKnowledgeBase,
+  sessionId,
   onAgentRunClick,
   skillNameBySlug,
 }: Omit<ConversationMessagePanelProps, 'workspacePath' | 'className'>) {
@@ -91,8 +104,16 @@ function Conversation({
   const planId = useMemo(() => getLatestActionablePlanId(items), [items])
   const artifacts = useMemo(() => groupArtifacts(conversationArtifactPlacements), [conversationArtifactPlacements])
   const [keepList] = useState(keepArtifactLists)
-  const acceptPlan = useSteadyHandler((plan: ConversationTimelineView) => onAcceptPlan?.(plan))
-  const openAgentRun = useSteadyHandler((runId: string) => onAgentRunClick?.(runId))
+  const [, setPreviewed] = useState<ArtifactView>()
+  const acceptPlan = useSteadyHandler(onAcceptPlan)
+  const openAgentRun = useSteadyHandler(onAgentRunClick)
+  const openArtifact = useSteadyHandler(onArtifactPreview ?? setPreviewed)
+  const addToDialog = useSteadyHandler(onArtifactAddToDialog)
+  const addToKnowledgeBase = useSteadyHandler(onArtifactAddToKnowledgeBase)
+  const artifactActions = useMemo<ArtifactActions>(
+    () => ({ sessionId, onArtifactAddToDialog: addToDialog, onArtifactAddToKnowledgeBase: addToKnowledgeBase }),
+    [sessionId, addToDialog, addToKnowledgeBase],
+  )
   const elapsedSeconds = useLoadingSeconds(isLoading, turns.at(-1)?.user?.time)
 
   const scroller = useRef<HTMLElement>(null)
@@ -108,7 +129,7 @@ function Conversation({
           {turns.slice(first).map((turn, index) => {
             const isActiveTurn = first + index === turns.length - 1
             const isRunning = isActiveTurn && isLoading
-            const canAccept = onAcceptPlan && isActiveTurn && !isLoading && planId !== acceptedPlanId
+            const canAccept = isActiveTurn && !isLoading && planId !== acceptedPlanId
             return (
               <ConversationTurn
                 key={turn.id}
@@ -119,7 +140,9 @@ function Conversation({
                 actionablePlanId={canAccept ? planId : undefined}
                 onAcceptPlan={acceptPlan}
                 artifacts={keepList(turn.id, getArtifactsForTurn(turn, artifacts))}
-                onAgentRunClick={onAgentRunClick && openAgentRun}
+                onArtifactClick={openArtifact}
+                artifactActions={artifactActions}
+                onAgentRunClick={openAgentRun}
                 skillNameBySlug={skillNameBySlug}
               />
             )

@@ -1,3 +1,4 @@
+import { normalizeImagePreviewMarkdown } from '../artifacts/image-answer'
 import type { ConversationTimelineView, ConversationTurnView } from '../model/timeline-types'
 import { flattenHiddenProcessItems } from '../model/tool-groups'
 import type { TurnActivity, TurnResponse } from '../turn-card/types'
@@ -99,8 +100,10 @@ export function withTurnCardActivityDepths(rows: readonly Row[]): TurnActivity[]
 }
 
 export function getTurnCardResponseText(turn: ConversationTurnView, primary: ConversationTimelineView): string {
-  if (primary.kind === 'plan') return primary.content ?? ''
-  const texts = turn.responses.flatMap(({ kind, content }) => (kind === 'plan' ? [] : content?.trim() || []))
+  if (primary.kind === 'plan') return normalizeImagePreviewMarkdown(primary.content ?? '')
+  const texts = turn.responses.flatMap(({ kind, content }) =>
+    kind === 'plan' ? [] : normalizeImagePreviewMarkdown(content ?? '').trim() || [],
+  )
   return texts.join('\n\n') || (primary.content ?? '')
 }
 

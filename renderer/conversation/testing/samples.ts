@@ -1,3 +1,4 @@
+import type { AgentRun, AgentRunStatus } from '../../../common/partners/runnable-agent'
 import type { UserInputRequest } from '../../../common/sessions/session-requests'
 import type { AITaskMessage, TaskPermissionRequest } from '../../shell/bridge/task-records'
 
@@ -88,6 +89,19 @@ export const runningMessages = (): AITaskMessage[] => [
   message('thought', '联系人应该在客户档案里。'),
   tool('Grep', { pattern: '华东贸易' }, '', { status: 'loading' }),
 ]
+
+/** Runs of an agent, each with the last message. */
+export const agentRuns = (messages: readonly AITaskMessage[]): AgentRun[] => {
+  const at = messages.at(-1)?.timestamp ?? ''
+  const run = (id: string, status: AgentRunStatus, input: string): AgentRun => ({
+    ...{ id, status, sessionId: 's1', runnableAgentSlug: 'weekly-report', createdAt: at, updatedAt: at },
+    input: { task: input },
+  })
+  return [
+    run('r1', 'completed', '整理本周三家客户的回款进展，按逾期天数从长到短排列，并在末尾附上下周要跟进的事项和负责人'),
+    run('r2', 'failed', '发送周报'),
+  ]
+}
 
 /** 9 messages a turn. */
 export function longMessages(turns: number): AITaskMessage[] {

@@ -39,7 +39,7 @@ export function ResponseActions({
 }: ResponseActionsProps) {
   if (isStreaming) {
     return (
-      <div className="mt-1 flex h-7 items-center gap-2 text-muted-foreground text-xs">
+      <div className="flex h-7 items-center gap-2 text-muted-foreground text-xs">
         <Spinner look="cubes" decorative className="text-[10px] text-accent" />
         {TEXTS.streaming}
       </div>
@@ -49,7 +49,7 @@ export function ResponseActions({
     ? { acceptLabel: t('plan.acceptAndSendFollowups'), acceptOptionLabel: t('plan.acceptAndSendFollowups') }
     : {}
   return (
-    <div className="mt-1 flex h-7 select-none items-center gap-1">
+    <div className="flex h-7 select-none items-center gap-1">
       {/* Its picture stands in line with the text. */}
       <CopyButton content={text} className="-ml-1.75" />
       {time && (

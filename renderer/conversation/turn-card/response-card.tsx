@@ -34,7 +34,11 @@ export function ResponseCard({
       <Markdown growing={isStreaming} onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
         {shownText}
       </Markdown>
-      {showFooter && <ResponseActions {...actions} isPlan={isPlan} />}
+      {showFooter && (
+        <div className="mt-1">
+          <ResponseActions {...actions} isPlan={isPlan} />
+        </div>
+      )}
     </div>
   )
 }

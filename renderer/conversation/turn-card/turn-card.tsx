@@ -25,13 +25,17 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
       <TurnProcess {...props} activities={activities} />
       <Plans {...props} activities={activities} />
       {response && <Answer {...props} response={response} />}
-      {errors.map(error => (
+      {[...new Set(errors)].map(error => (
         <ErrorNote key={error}>{error}</ErrorNote>
       ))}
       <TodoList todos={todos} />
       {trailingContent}
       {isInterrupted && isComplete && <p className="text-muted-foreground text-xs">{t('turnCard.interrupted')}</p>}
-      {response && !props.compactMode && <TurnResponseFooter {...props} response={response} />}
+      {response && !props.compactMode && (
+        <div className="-mt-1.5">
+          <TurnResponseFooter {...props} response={response} />
+        </div>
+      )}
     </div>
   )
 })

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { TurnCardActionsMenu } from '../../rich-content/blocks/turn-card-actions-menu'
 import { deriveTurnPhase, getPreviewText } from './activities'
 import { ActivityList } from './activity-list'
 import { Fold } from './fold'
@@ -41,7 +42,15 @@ export function TurnProcess(props: TurnCardProps) {
         isExpanded={isExpanded}
         isWorking={phase === 'tool_active' || isThinking || isWaiting}
         onToggle={toggle}
-        menu={props.renderActionsMenu?.()}
+        menu={
+          props.renderActionsMenu?.() ?? (
+            <TurnCardActionsMenu
+              onOpenDetails={props.onOpenDetails}
+              onOpenMultiFileDiff={props.onOpenMultiFileDiff}
+              hasEditOrWriteActivities={props.hasEditOrWriteActivities}
+            />
+          )
+        }
       />
       <Fold isOpen={isExpanded} duration={0.25}>
         <ActivityList

@@ -1,6 +1,33 @@
-import { CodeBlock } from '../markdown/code-block'
+import 'katex/dist/katex.min.css'
+import katex from 'katex'
+import { useMemo } from 'react'
+import { cn } from '../../ui'
+import { FORMULA_OPTIONS } from '../markdown/formulas'
 import type { RichBlockProps } from './rich-block'
 
-export const MarkdownLatexBlock = ({ code, className }: RichBlockProps) => (
-  <CodeBlock code={code} language="latex" className={className} />
-)
+/** A formula on a line of its own. */
+export function MarkdownLatexBlock({ code, className }: RichBlockProps) {
+  const html = useMemo(() => typeset(code), [code])
+  if (!html)
+    return <pre className={cn('whitespace-pre-wrap font-mono text-destructive-text text-sm', className)}>{code}</pre>
+  return (
+    <div
+      className={cn('overflow-x-auto overflow-y-hidden py-2', className)}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter writes foreign text as text.
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
+  )
+}
+
+function typeset(code: string): string | undefined {
+  try {
+    return katex.renderToString(code.trim(), {
+      ...FORMULA_OPTIONS,
+      displayMode: true,
+      throwOnError: false,
+      strict: 'ignore',
+    })
+  } catch {
+    return undefined
+  }
+}

@@ -16,8 +16,7 @@ function visit(parent: Root | Element) {
   }
 }
 
-export const FORMULAS: PluggableList = [
-  keepMathFences,
-  // Half a formula, as it arrives, is no error that needs red.
-  [rehypeKatex, { errorColor: 'var(--muted-foreground)', maxSize: 50, trust: false }],
-]
+/** For the typesetter. Half a formula, as it arrives, is no error that needs red. */
+export const FORMULA_OPTIONS = { errorColor: 'var(--muted-foreground)', maxSize: 50, trust: false }
+
+export const FORMULAS: PluggableList = [keepMathFences, [rehypeKatex, FORMULA_OPTIONS]]

@@ -28,7 +28,7 @@ interface Part {
 const PIECE = 10_000
 /** A longer text is read over several calls, so that the window answers in between. */
 export const LONG_TEXT = 100_000
-const FIRST_OF_LONG_TEXT = 30_000
+const FIRST_OF_LONG_TEXT = 20_000
 /** A list or a table of more characters than this falls into several. */
 const LONGEST_PART = 60_000
 

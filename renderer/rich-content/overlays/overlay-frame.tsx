@@ -72,7 +72,7 @@ interface OverlayBodyProps {
 /** Scrolls under the header and fades at both ends. A short content stands in the middle. */
 export const OverlayBody = ({ error, covered, children, className }: OverlayBodyProps) => (
   <div
-    className={cn('overflow-y-auto', className)}
+    className={cn('relative overflow-y-auto', className)}
     style={{
       paddingBlock: `${covered + FADE}px ${FADE}px`,
       scrollPaddingTop: covered + FADE,

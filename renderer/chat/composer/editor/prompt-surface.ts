@@ -123,7 +123,7 @@ export class PromptSurface {
     // What is typed next is a step of its own, so undo takes the chip alone.
     view.dispatch(closeHistory(view.state.tr))
     // The chip has taken the place of whatever was being composed.
-    this.report({ composing: false })
+    this.report(false)
     view.focus()
     return true
   }
@@ -147,7 +147,7 @@ export class PromptSurface {
     if (change) this.editor.view.dispatch(change.setMeta('preventUpdate', true))
   }
 
-  private report({ composing } = this.editor.view) {
+  private report(composing = this.editor.view.composing) {
     if (composing) return
     const { text } = this
     if (text !== this.known) {

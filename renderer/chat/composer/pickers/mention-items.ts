@@ -2,7 +2,7 @@ import type { DigitalHumanSkillSummary } from '../../../../common/digital-humans
 import type { ArtifactMention } from '../../../../common/mentions'
 import type { RunnableAgent } from '../../../../common/partners/runnable-agent'
 import type { ArtifactView } from '../../../conversation/artifacts/artifact-view'
-import { toArtifactMentionPayload } from '../../../conversation/artifacts/mention-payload'
+import { isMentionable, toArtifactMentionPayload } from '../../../conversation/artifacts/mention-payload'
 
 /** An app of the partner, as far as the composer reads it. */
 export interface ComposerApp {
@@ -44,7 +44,11 @@ export const toSkillItem = (skill: DigitalHumanSkillSummary): MentionItem => ({
   skill,
 })
 
-export function toReferenceItem(view: ArtifactView): MentionItem {
+/** A file that the agent could not find would make the whole turn fail, so it is not offered. */
+export const toReferenceItems = (views: readonly ArtifactView[]): MentionItem[] =>
+  views.filter(isMentionable).map(toReferenceItem)
+
+function toReferenceItem(view: ArtifactView): MentionItem {
   const artifact = toArtifactMentionPayload(view)
   return {
     type: 'artifact',

@@ -37,5 +37,7 @@ export const buildRunFeedback = ({ status, error, input, output }: JudgedRun, ag
     `运行状态：${status}`,
     ...(error ? [`错误：${error}`] : []),
     `输入：${JSON.stringify(input, null, 2)}`,
-    ...(output ? [`输出：${typeof output === 'string' ? output : JSON.stringify(output, null, 2)}`] : []),
+    ...(isEmpty(output) ? [] : [`输出：${typeof output === 'string' ? output : JSON.stringify(output, null, 2)}`]),
   ].join('\n')
+
+const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === ''

@@ -13,7 +13,7 @@ export interface OfferedModels {
 export function offerChatModels({ connections, defaultSlug }: ListedLlmConnections, firstModel = ''): OfferedModels {
   const connection = connections.find(({ slug }) => slug === defaultSlug) ?? connections[0]
   const ids = [...(connection?.models ?? []).map(normalizeModelEntry), firstModel]
-  return { models: uniqueStrings(ids.filter(Boolean)), defaultModel: connection?.defaultModel }
+  return { models: uniqueStrings(ids), defaultModel: connection?.defaultModel }
 }
 
 export const normalizeModelEntry = (entry: LlmModelEntry): string =>

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../shell/i18n'
 import { Badge, Tooltip } from '../../../ui'
 import { formatDuration } from '../figures'
@@ -34,9 +33,12 @@ export function ToolRow({ activity, onOpenDetails, sessionFolderPath, displayMod
         isSkill={toolDisplayMeta?.category === 'skill' || toolName === 'Skill'}
       />
       {!(isMcpCall && isBackgrounded) && <span className="min-w-0 shrink-[0.1] truncate text-foreground">{title}</span>}
-      {!isBackgrounded && (isMcpCall ? getModelBadge(activity) : getFileBadges(activity))}
+      {!isBackgrounded && !isMcpCall && <FileBadges {...activity} />}
       {status === 'error' && activity.error && (
         <ErrorBadge label={isMcpCall ? t('common.error') : TEXTS.error} error={activity.error} />
+      )}
+      {!isBackgrounded && toolName === LLM_CALL && typeof toolInput?.model === 'string' && (
+        <SmallBadge>{toolInput.model}</SmallBadge>
       )}
       {!isBackgrounded && (
         <Details
@@ -76,12 +78,7 @@ const Details = ({ purpose, slug, summary }: DetailsProps) =>
     </span>
   )
 
-function getModelBadge({ toolName, toolInput }: TurnActivity): ReactNode {
-  const model = toolName === LLM_CALL && toolInput?.model
-  return typeof model === 'string' && <SmallBadge>{model}</SmallBadge>
-}
-
-function getFileBadges({ toolName, toolInput }: TurnActivity): ReactNode {
+function FileBadges({ toolName, toolInput }: TurnActivity) {
   const stats = computeEditWriteDiffStats(toolName, toolInput)
   const fileName = (stats || toolName === 'Read') && getToolFileName(toolInput)
   return (

@@ -1,0 +1,108 @@
+import { CornerUpLeft } from 'lucide-react'
+import { useCallback, useEffect, useRef } from 'react'
+import { useAITaskStore } from '../../conversation/store/task-store'
+import { usePageState } from '../../shell/stores/page-store'
+import { Button, cn } from '../../ui'
+import { ChatSender } from '../composer/chat-sender'
+import { getRunBarLabel } from '../runs/run-bar-label'
+import { StickyRunBar } from '../runs/sticky-run-bar'
+import { splitTaskTitle } from '../runs/task-entries'
+import { getLastUserQuestionText, toShortLine } from './model/conversation-labels'
+import { timelineOf } from './model/timeline'
+import type { PartnerChat } from './state/partner-chat'
+
+const WELCOME_PLACEHOLDER = '输入任务，/ 调用技能，@ 引用素材或产物...'
+
+/** The one composer of the page, with what stands above it. A draft survives the way from greeting to conversation. */
+export function ComposerArea({ chat, isNew }: { chat: PartnerChat; isNew: boolean }) {
+  const region = useRef<HTMLDivElement>(null)
+  const openId = useAITaskStore(({ currentTask }) => currentTask?.id)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever opens a conversation wants to write in it.
+  useEffect(() => region.current?.querySelector<HTMLElement>('[contenteditable]')?.focus(), [openId])
+  return (
+    <div ref={region} className={cn('mx-auto w-full max-w-202 shrink-0 px-6', isNew ? 'pt-6' : 'pb-4')}>
+      {!isNew && (
+        <div className="mb-1.5 flex h-7 items-center justify-between gap-6 pl-1">
+          <ContextLine chat={chat} />
+          <RunBar chat={chat} />
+        </div>
+      )}
+      <Composer chat={chat} placeholder={isNew ? WELCOME_PLACEHOLDER : undefined} />
+    </div>
+  )
+}
+
+function RunBar({ chat }: { chat: PartnerChat }) {
+  const { runs, agents, sending } = chat
+  const visible = useAITaskStore(({ currentTask }) => currentTask?.status === 'running')
+  const label = useAITaskStore(({ currentTask }) =>
+    getRunBarLabel(timelineOf(currentTask?.messages, runs.state.agentRuns, agents.state.agents)),
+  )
+  return <StickyRunBar visible={visible} label={label} onStop={() => void sending.interrupt()} />
+}
+
+/** Says what the next message goes on with. */
+function ContextLine({ chat }: { chat: PartnerChat }) {
+  const { runs, agents, skills } = chat
+  const skillNames = usePageState(skills, state => state.skillNameBySlug)
+  const text = useAITaskStore(({ currentTask }) => {
+    if (!currentTask) return ''
+    const items = timelineOf(currentTask.messages, runs.state.agentRuns, agents.state.agents)
+    const question = getLastUserQuestionText(items, skillNames)
+    return question || toShortLine(splitTaskTitle(currentTask, skillNames)[1], skillNames) || '新任务'
+  })
+  return (
+    <p className={cn('flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs', !text && 'invisible')}>
+      <CornerUpLeft className="size-3.5 shrink-0" />
+      <span className="truncate">续写「{text}」</span>
+      <span aria-hidden>·</span>
+      <Button variant="link" className="text-xs" onClick={chat.newConversation}>
+        开始新任务
+      </Button>
+    </p>
+  )
+}
+
+function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: string }) {
+  const { draft, sending, partner, agents, skills, connectors, materials } = chat
+  const status = useAITaskStore(({ currentTask }) => currentTask?.status)
+  const sessionId = useAITaskStore(({ currentTask }) => currentTask?.sessionId)
+  const isSending = useAITaskStore(state => state.isSending)
+  const isOpening = useAITaskStore(state => state.isOpening)
+  const busy = usePageState(connectors, state => state.busyConnectorIds)
+  const [busyId = null] = busy
+  const submit = useCallback(
+    (...message: Parameters<typeof sending.handleSubmit>) => draft.send(() => sending.handleSubmit(...message)),
+    [draft, sending],
+  )
+  return (
+    <ChatSender
+      value={usePageState(draft, state => state.text)}
+      onChange={text => draft.write(text)}
+      onSubmit={submit}
+      onCancel={() => void sending.interrupt()}
+      // A further message can be stopped from its first moment on, a new conversation when it has its place.
+      isLoading={isOpening || isSending}
+      currentTask={status && sessionId ? { status: isSending ? 'running' : status, sessionId } : null}
+      placeholder={placeholder}
+      selectedModelLabel={usePageState(partner, state => state.selectedModel)}
+      availableModels={usePageState(partner, state => state.availableModels)}
+      onModelChange={model => partner.selectModel(model)}
+      filePermissionMode={usePageState(partner, state => state.filePermissionMode)}
+      onFilePermissionModeChange={mode => void partner.handleFilePermissionModeChange(mode)}
+      localKnowledgeFirst={usePageState(partner, state => state.localKnowledgeFirst)}
+      onLocalKnowledgeFirstChange={enabled => partner.setLocalKnowledgeFirst(enabled)}
+      sessionArtifacts={usePageState(materials, state => state.artifacts)}
+      digitalHumanSkills={usePageState(skills, state => state.skills)}
+      workspaceApps={usePageState(partner, state => state.context?.apps)}
+      runnableAgents={usePageState(agents, state => state.agents)}
+      connectors={usePageState(connectors, state => state.sources)}
+      cliConnectors={usePageState(connectors, state => state.cliConnectors)}
+      enabledConnectorSlugs={usePageState(connectors, state => state.enabledSourceSlugs)}
+      busyCliConnectorId={busyId}
+      onAuthorizeConnector={source => connectors.openAuthorization(source)}
+      onAuthorizeCliConnector={id => void connectors.authorizeCliConnector(id)}
+      onToggleCliConnector={(id, enabled) => void connectors.setCliConnectorEnabled(id, enabled)}
+    />
+  )
+}

@@ -1,0 +1,40 @@
+import { isInterruptedTaskStatus, isTerminalTaskStatus } from '../../conversation/model/task-status'
+import { ConversationMessagePanel } from '../../conversation/panel/message-panel'
+import { useAITaskStore } from '../../conversation/store/task-store'
+import { usePageState } from '../../shell/stores/page-store'
+import type { PartnerChat } from './state/partner-chat'
+import { useTimeline } from './use-open-conversation'
+
+/** The open conversation. Only this part of the page draws again while an answer is written. */
+export function ConversationArea({ chat }: { chat: PartnerChat }) {
+  const { sending, partner, runs, skills } = chat
+  const items = useTimeline(chat)
+  const status = useAITaskStore(({ currentTask }) => currentTask?.status ?? 'running')
+  const isSending = useAITaskStore(state => state.isSending)
+  const outgoing = usePageState(sending, state => state.outgoing)
+  const isLoading = status === 'running' || isSending || outgoing !== null
+  const { respondToPermission, respondToUserInput } = useAITaskStore.getState()
+
+  return (
+    <ConversationMessagePanel
+      // Its column stays above the composer, with and without a scroll bar.
+      className="[&>section]:[scrollbar-gutter:stable_both-edges]"
+      items={items}
+      isLoading={isLoading}
+      isTerminal={!isLoading && isTerminalTaskStatus(status)}
+      isInterrupted={!isLoading && isInterruptedTaskStatus(status)}
+      workspacePath={usePageState(partner, state => state.folder)}
+      permissionRequest={useAITaskStore(state => state.permissionRequest)}
+      userInputRequest={useAITaskStore(state => state.userInputRequest)}
+      onPermissionApprove={({ taskId, requestId }, { alwaysAllow }) =>
+        respondToPermission({ taskId, requestId, decision: 'allow', alwaysAllow })
+      }
+      onPermissionReject={({ taskId, requestId }) => respondToPermission({ taskId, requestId, decision: 'deny' })}
+      onUserInputRespond={({ sessionId, requestId }, response) => respondToUserInput(sessionId, requestId, response)}
+      acceptedPlanId={usePageState(sending, state => state.acceptedPlanId)}
+      onAcceptPlan={plan => sending.handleAcceptPlan(plan)}
+      onAgentRunClick={runId => void runs.openAgentRunDetail(runId)}
+      skillNameBySlug={usePageState(skills, state => state.skillNameBySlug)}
+    />
+  )
+}

@@ -1,0 +1,38 @@
+import { buildRunnableAgentMentionPrompt } from '../../../../common/partners/agent-run-prompt'
+import type { AgentRun, RunnableAgent } from '../../../../common/partners/runnable-agent'
+import { appToast } from '../../../shell/feedback/toast'
+import { AGENT_CREATION_PROMPT, buildAgentEditPrompt, buildRunFeedback } from '../model/agent-prompts'
+import type { AgentRunsStore } from './agent-runs'
+import type { AgentsStore } from './agents'
+import type { Sending } from './sending'
+
+/** Conversations in which the partner makes, changes or runs one of its agents. */
+export class AgentSessions {
+  constructor(
+    private readonly sending: Sending,
+    private readonly agents: AgentsStore,
+    private readonly runs: AgentRunsStore,
+  ) {}
+
+  openAgentCreationSession() {
+    return this.sending.sendPrompt(AGENT_CREATION_PROMPT, '创建智能体')
+  }
+
+  openAgentEditSession({ slug, manifest }: RunnableAgent, improveInput?: string) {
+    return this.sending.sendPrompt(buildAgentEditPrompt(slug, improveInput), `修改智能体：${manifest.name}`)
+  }
+
+  runAgentInput(agent: RunnableAgent, input: Record<string, unknown>) {
+    return this.sending.sendPrompt(buildRunnableAgentMentionPrompt(agent, input))
+  }
+
+  improveAgentFromRun(run: AgentRun, agent = this.find(run.runnableAgentSlug)) {
+    if (!agent) return appToast.error('未找到要改进的智能体')
+    this.runs.closeAgentRunDetail()
+    void this.openAgentEditSession(agent, buildRunFeedback(run, agent.manifest.name))
+  }
+
+  private find(slug: string) {
+    return this.agents.state.agents.find(agent => agent.slug === slug)
+  }
+}

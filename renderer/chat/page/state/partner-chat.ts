@@ -1,0 +1,79 @@
+import { useAITaskStore } from '../../../conversation/store/task-store'
+import { type ChatDraft, draftOf } from '../../composer/draft'
+import { AgentRunsStore } from './agent-runs'
+import { AgentSessions } from './agent-sessions'
+import { AgentsStore } from './agents'
+import { ConnectorsStore } from './connectors'
+import { followConversation } from './follow-conversation'
+import { MaterialsStore } from './materials'
+import { PartnerStore } from './partner'
+import { Sending } from './sending'
+import { SkillsStore } from './skills'
+import { ViewMarksStore } from './view-marks'
+
+/**
+ * All that the regions of the chat page share about one partner. Another partner gets another object, so nothing of one
+ * can reach the other. Its conversations live in the task store, which outlives the page.
+ */
+export interface PartnerChat {
+  wkpCode: string
+  /** Begins to load and to follow; what it answers ends that. */
+  start: () => () => void
+  /** What stands in the composer. */
+  draft: ChatDraft
+  sending: Sending
+  partner: PartnerStore
+  agents: AgentsStore
+  skills: SkillsStore
+  connectors: ConnectorsStore
+  materials: MaterialsStore
+  agentSessions: AgentSessions
+  /** Runs of agents in the open conversation. */
+  runs: AgentRunsStore
+  /** Which conversations the user has seen. */
+  marks: ViewMarksStore
+  openConversation: (taskId: string) => void
+  /** Closes the open one; the next message begins another. */
+  newConversation: () => void
+}
+
+export interface ChatEntry {
+  /** The conversation to open first, in place of the one that was open last. */
+  sessionId?: string
+  /** The user came for something that begins a conversation of its own, so none is opened. */
+  beginsAnew?: boolean
+}
+
+export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): PartnerChat {
+  const draft = draftOf(wkpCode)
+  const partner = new PartnerStore(wkpCode, entry)
+  const agents = new AgentsStore(wkpCode)
+  const skills = new SkillsStore(wkpCode)
+  const connectors = new ConnectorsStore(wkpCode, () => skills.refresh())
+  const materials = new MaterialsStore(wkpCode)
+  const sending = new Sending(wkpCode, draft, partner)
+  const runs = new AgentRunsStore(wkpCode)
+  const agentSessions = new AgentSessions(sending, agents, runs)
+  const marks = new ViewMarksStore(wkpCode)
+  const followed = { wkpCode, sending, partner, connectors, runs, marks }
+
+  return {
+    ...{ wkpCode, draft, sending, partner, agents, skills, connectors, materials, agentSessions, runs, marks },
+    start() {
+      // What another page has left open.
+      useAITaskStore.getState().clearCurrentTask()
+      const ends = [
+        followConversation(followed),
+        ...[partner, agents, skills, connectors, materials, runs, marks].map(store => store.start()),
+      ]
+      return () => {
+        for (const end of ends) end()
+      }
+    },
+    openConversation: taskId => void useAITaskStore.getState().loadTaskById(taskId, wkpCode),
+    newConversation() {
+      sending.forgetOutgoing()
+      useAITaskStore.getState().clearCurrentTask()
+    },
+  }
+}

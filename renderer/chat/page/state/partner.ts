@@ -1,0 +1,179 @@
+import type { FilePermissionMode } from '../../../../common/config/permission-modes'
+import { DEFAULT_THINKING_LEVEL, type ThinkingLevel } from '../../../../common/config/thinking-levels'
+import type { WorkspaceContextDetail } from '../../../../common/partners/profile'
+import { useAITaskStore } from '../../../conversation/store/task-store'
+import { ensureServerManagedLlmConnection } from '../../../shell/account/managed-llm'
+import { aiBridge } from '../../../shell/bridge/ai-bridge'
+import { getAiApi, getWorkspaceSessionApi } from '../../../shell/bridge/bridge'
+import { failureText } from '../../../shell/feedback/error-text'
+import { confirmFullAccessRisk, shouldConfirmFullAccess } from '../../../shell/feedback/full-access-risk'
+import { appToast } from '../../../shell/feedback/toast'
+import { LiveStore } from '../../../shell/stores/live-store'
+import { offerChatModels, resolveDefaultChatModel } from '../model/chat-models'
+import { clearLastSessionId, readLastSessionId } from '../model/last-session'
+import type { ChatEntry } from './partner-chat'
+
+export interface PartnerState {
+  /** Until it is known which conversation is open and that there is a model. */
+  isWaking: boolean
+  context: WorkspaceContextDetail | null
+  /** The partner's folder, in which the paths of its answers begin. */
+  folder: string | undefined
+  availableModels: string[]
+  selectedModel: string
+  thinkingLevel: ThinkingLevel
+  filePermissionMode: FilePermissionMode
+  localKnowledgeFirst: boolean
+}
+
+/** The partner itself, and what the next message to it is sent with. */
+export class PartnerStore extends LiveStore<PartnerState> {
+  constructor(
+    private readonly wkpCode: string,
+    private readonly entry: ChatEntry = {},
+  ) {
+    super({
+      isWaking: true,
+      context: null,
+      folder: undefined,
+      availableModels: [],
+      selectedModel: '',
+      thinkingLevel: DEFAULT_THINKING_LEVEL,
+      filePermissionMode: 'default',
+      localKnowledgeFirst: false,
+    })
+  }
+
+  protected begin(life: AbortSignal) {
+    const { wkpCode } = this
+    void this.refreshContext()
+    void this.loadFolder()
+    void this.loadSettings()
+
+    // The cloud may take half a minute to say which models the account has. Stored ones do meanwhile.
+    const account = ensureServerManagedLlmConnection({ source: `workspace-bootstrap:${wkpCode}` })
+    const stored = this.loadModels()
+    const renewed = account.then(({ firstModel }) => this.loadModels(firstModel))
+    const models = stored.then(() => (this.state.availableModels.length > 0 ? undefined : renewed))
+    const ready = () =>
+      this.set(next => {
+        next.isWaking = false
+      })
+    void this.take(Promise.all([this.openFirstConversation(life), models]), ready, error => {
+      console.error('加载工作空间会话失败:', error)
+      ready()
+    })
+  }
+
+  async refreshContext() {
+    await this.takeLatest(
+      'context',
+      aiBridge.getWorkspaceContext(this.wkpCode),
+      ({ workspace }) =>
+        this.set(next => {
+          next.context = workspace
+        }),
+      error => console.error('刷新工作空间上下文失败:', error),
+    )
+  }
+
+  selectModel(model: string) {
+    this.set(next => {
+      next.selectedModel = model
+    })
+  }
+
+  setThinkingLevel(level: ThinkingLevel) {
+    this.set(next => {
+      next.thinkingLevel = level
+    })
+  }
+
+  setLocalKnowledgeFirst(enabled: boolean) {
+    this.set(next => {
+      next.localKnowledgeFirst = enabled
+    })
+  }
+
+  /** Shows the new mode before it is stored, and the old one again when that fails. */
+  async handleFilePermissionModeChange(mode: FilePermissionMode) {
+    const before = this.state.filePermissionMode
+    if (shouldConfirmFullAccess(before, mode) && !(await confirmFullAccessRisk())) return
+    this.showFilePermissionMode(mode)
+    try {
+      await aiBridge.updateWorkspaceSetting(this.wkpCode, 'filePermissionMode', mode)
+    } catch (error) {
+      this.showFilePermissionMode(before)
+      appToast.error(failureText(error, '切换文件范围失败'))
+    }
+  }
+
+  private showFilePermissionMode(mode: FilePermissionMode) {
+    this.set(next => {
+      next.filePermissionMode = mode
+    })
+  }
+
+  private async openFirstConversation(life: AbortSignal) {
+    const { wkpCode, entry } = this
+    const listed = useAITaskStore.getState().loadTasks(wkpCode)
+    if (entry.sessionId) return openConversation(entry.sessionId, wkpCode)
+    const last = entry.beginsAnew ? undefined : readLastSessionId(wkpCode)
+    if (!last) return
+    await listed
+    if (life.aborted) return
+    const { tasks, error } = useAITaskStore.getState()
+    if (tasks.some(({ id }) => id === last)) await openConversation(last, wkpCode)
+    // A list that could not be read proves nothing.
+    else if (!error) clearLastSessionId(wkpCode)
+  }
+
+  private loadModels(firstModel?: string) {
+    return this.takeLatest(
+      'models',
+      getAiApi().getConnectionsWithDefault(),
+      connections => {
+        const offered = offerChatModels(connections, firstModel)
+        this.set(next => {
+          next.availableModels = offered.models
+          next.selectedModel ||= resolveDefaultChatModel(offered)
+        })
+      },
+      error => console.error('加载模型失败:', error),
+    )
+  }
+
+  private loadFolder() {
+    return this.take(
+      getWorkspaceSessionApi().getWorkspacePath(this.wkpCode),
+      folder =>
+        this.set(next => {
+          next.folder = folder
+        }),
+      error => console.error('读取数字伙伴目录失败:', error),
+    )
+  }
+
+  private loadSettings() {
+    return this.take(
+      aiBridge.getWorkspaceSettings(this.wkpCode),
+      settings => this.showFilePermissionMode(settings?.filePermissionMode ?? 'default'),
+      error => console.error('加载工作空间设置失败:', error),
+    )
+  }
+}
+
+/** Done when the conversation can be shown: one that was open before at once, others when they are read. */
+const openConversation = (taskId: string, wkpCode: string): Promise<void> =>
+  new Promise(resolve => {
+    const stop = useAITaskStore.subscribe(({ currentTask }) => {
+      if (currentTask) resolve()
+    })
+    void useAITaskStore
+      .getState()
+      .loadTaskById(taskId, wkpCode)
+      .finally(() => {
+        stop()
+        resolve()
+      })
+  })

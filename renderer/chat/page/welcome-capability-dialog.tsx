@@ -1,0 +1,35 @@
+import { Dialog } from '../../ui'
+import { WelcomeButton, type WelcomeItem, type WelcomeListType } from './welcome-view'
+
+export interface WelcomeCapabilityDialogProps {
+  /** What it lists; closed without one. */
+  type: WelcomeListType | undefined
+  items: readonly WelcomeItem[]
+  disabled: boolean
+  onClose: () => void
+  onSelect: (item: WelcomeItem) => void
+}
+
+/** All agents or apps that a conversation can begin with. */
+export const WelcomeCapabilityDialog = ({ type, items, disabled, onClose, onSelect }: WelcomeCapabilityDialogProps) => (
+  <Dialog
+    open={type !== undefined}
+    onOpenChange={open => !open && onClose()}
+    title={type === 'agents' ? '选择智能体' : '选择应用'}
+    description="选择后立即在当前对话中开始处理。"
+  >
+    <div className="flex flex-col gap-2">
+      {items.map(item => (
+        <WelcomeButton
+          key={item.key}
+          item={item}
+          disabled={disabled}
+          onClick={() => {
+            onClose()
+            onSelect(item)
+          }}
+        />
+      ))}
+    </div>
+  </Dialog>
+)

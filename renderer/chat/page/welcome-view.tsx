@@ -1,0 +1,134 @@
+import { ArrowRight, Bot } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { WorkspaceContextApp } from '../../../common/partners/profile'
+import { useAITaskStore } from '../../conversation/store/task-store'
+import { AppGlyph } from '../../shell/app-glyph'
+import { isRenderableAppIcon } from '../../shell/picture-address'
+import { usePageState } from '../../shell/stores/page-store'
+import { Button, EllipsisText } from '../../ui'
+import { buildWelcomeAgentPrompt, buildWelcomeAppPrompt } from './model/agent-prompts'
+import type { PartnerChat } from './state/partner-chat'
+import { WelcomeCapabilityDialog } from './welcome-capability-dialog'
+
+const SHOWN = 3
+const MAX_APPS = 10
+const NO_APPS: WorkspaceContextApp[] = []
+
+/** A card or row that begins a conversation. */
+export interface WelcomeItem {
+  key: string
+  picture: ReactNode
+  name: string
+  text: string
+  prompt: string
+}
+
+export type WelcomeListType = 'agents' | 'apps'
+
+/** Stands in the place of a conversation that has not begun. */
+export function WelcomeView({ chat }: { chat: PartnerChat }) {
+  const agents = usePageState(chat.agents, state => state.agents)
+  const apps = usePageState(chat.partner, state => state.context?.apps) ?? NO_APPS
+  const disabled = useAITaskStore(state => state.isSending)
+  const [listType, setListType] = useState<WelcomeListType>()
+  const start = ({ prompt }: WelcomeItem) => void chat.sending.sendPrompt(prompt)
+
+  const lists = {
+    agents: agents.map(
+      (agent): WelcomeItem => ({
+        key: agent.slug,
+        picture: <Bot />,
+        name: agent.manifest.name,
+        text: agent.manifest.description || '点击后在当前对话中运行',
+        prompt: buildWelcomeAgentPrompt(agent),
+      }),
+    ),
+    apps: apps.slice(0, MAX_APPS).map(
+      (app): WelcomeItem => ({
+        key: app.appCode,
+        picture: <AppPicture app={app} />,
+        name: app.appName,
+        text: '引用应用并开始处理任务',
+        prompt: buildWelcomeAppPrompt(app),
+      }),
+    ),
+  }
+  const section = (type: WelcomeListType, title: string) => (
+    <Shortcuts title={title} items={lists[type]} disabled={disabled} onMore={() => setListType(type)} onStart={start} />
+  )
+
+  return (
+    <div className="fade-in-0 mx-auto flex w-full max-w-202 animate-in flex-col gap-7 px-6 pt-6 duration-200">
+      <h1 className="text-balance text-center font-semibold text-2xl">Hola，有什么可以帮助您的吗?</h1>
+      {section('agents', '点击使用智能体立即开始')}
+      {section('apps', '点击使用应用立即开始处理')}
+      <WelcomeCapabilityDialog
+        type={listType}
+        items={listType ? lists[listType] : []}
+        disabled={disabled}
+        onClose={() => setListType(undefined)}
+        onSelect={start}
+      />
+    </div>
+  )
+}
+
+const AppPicture = ({ app }: { app: WorkspaceContextApp }) =>
+  isRenderableAppIcon(app.appIcon) ? (
+    <img src={app.appIcon} alt="" className="size-full object-cover" />
+  ) : (
+    <AppGlyph size={16} />
+  )
+
+interface ShortcutsProps {
+  title: string
+  items: readonly WelcomeItem[]
+  disabled: boolean
+  onMore: () => void
+  onStart: (item: WelcomeItem) => void
+}
+
+function Shortcuts({ title, items, disabled, onMore, onStart }: ShortcutsProps) {
+  if (items.length === 0) return null
+  return (
+    <section aria-label={title}>
+      <header className="mb-2 flex h-6 items-center justify-between px-1 text-muted-foreground">
+        <h2>{title}</h2>
+        {items.length > SHOWN && (
+          <Button variant="link" onClick={onMore}>
+            更多
+          </Button>
+        )}
+      </header>
+      <div className="grid grid-cols-3 gap-3">
+        {items.slice(0, SHOWN).map(item => (
+          <WelcomeButton key={item.key} item={item} disabled={disabled} onClick={() => onStart(item)} />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+export interface WelcomeButtonProps {
+  item: WelcomeItem
+  disabled: boolean
+  onClick: () => void
+}
+
+export const WelcomeButton = ({ item, disabled, onClick }: WelcomeButtonProps) => (
+  <button
+    type="button"
+    disabled={disabled}
+    onClick={onClick}
+    className="group/start flex min-w-0 items-center gap-3 rounded-lg border bg-background px-3 py-2.5 text-left shadow-card transition-colors disabled:opacity-45 enabled:active:bg-pressed enabled:hover:bg-hover"
+  >
+    <span className="flex size-8 shrink-0 items-center justify-center overflow-hidden rounded-md bg-foreground-5 text-muted-foreground [&>.lucide]:size-4">
+      {item.picture}
+    </span>
+    <span className="min-w-0 flex-1">
+      <EllipsisText className="font-medium">{item.name}</EllipsisText>
+      <EllipsisText className="text-muted-foreground text-xs">{item.text}</EllipsisText>
+    </span>
+    <ArrowRight className="size-4 shrink-0 text-foreground-30 transition-transform group-enabled/start:group-hover/start:translate-x-0.5" />
+  </button>
+)

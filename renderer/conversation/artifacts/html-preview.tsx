@@ -1,0 +1,66 @@
+import { Copy, Globe, Image } from 'lucide-react'
+import { useState } from 'react'
+import { Button, ErrorNote, SandboxedFrame, Spinner } from '../../ui'
+import { copyText } from './copy-text'
+import { hasNetworkPictures } from './network-pictures'
+import { PreviewFrame } from './preview-frame'
+
+export interface SessionArtifactHtmlOverlayProps {
+  open: boolean
+  onClose: () => void
+  content: string
+  title: string
+  loading: boolean
+  error?: string
+}
+
+/** A delivered page, as a browser shows it but without its scripts. */
+export function SessionArtifactHtmlOverlay({
+  open,
+  onClose,
+  content,
+  title,
+  loading,
+  error,
+}: SessionArtifactHtmlOverlayProps) {
+  const [agreed, setAgreed] = useState('')
+  const networkPictures = agreed === content
+  return (
+    <PreviewFrame
+      open={open}
+      onClose={onClose}
+      fullWindow
+      badge={{ icon: <Globe />, label: 'HTML' }}
+      title={title}
+      actions={
+        <>
+          {!networkPictures && hasNetworkPictures(content) && (
+            <Button variant="ghost" size="sm" icon={<Image />} onClick={() => setAgreed(content)}>
+              加载网络图片
+            </Button>
+          )}
+          <Button
+            variant="ghost"
+            size="sm"
+            icon={<Copy />}
+            disabled={loading || !content}
+            onClick={() => copyText(content, '已复制 HTML')}
+          >
+            复制
+          </Button>
+        </>
+      }
+    >
+      {loading ? (
+        <p className="m-auto flex items-center gap-2 text-muted-foreground">
+          <Spinner decorative className="size-4" />
+          正在读取 HTML…
+        </p>
+      ) : error ? (
+        <ErrorNote className="m-auto max-w-120 pr-4">{error}</ErrorNote>
+      ) : (
+        <SandboxedFrame html={content} title={title} networkPictures={networkPictures} className="flex-1" />
+      )}
+    </PreviewFrame>
+  )
+}

@@ -1,0 +1,66 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { build } from '../scripts/build.mjs'
+import { Machine } from './program'
+
+export const PHONE = '13800138000'
+
+/** A newcomer with the partner that comes with the account. An uncaught error of the page fails the journey. */
+export const chatJourney = (name: string, walk: (page: Page, machine: Machine) => Promise<void>) =>
+  it(name, async () => {
+    await build()
+    const machine = await Machine.create()
+    try {
+      const page = await signIn(machine)
+      await openPartner(page)
+      await walk(page, machine)
+    } finally {
+      await machine.remove()
+    }
+    expect(machine.errors).toEqual([])
+  }, 120_000)
+
+async function signIn(machine: Machine): Promise<Page> {
+  const page = await machine.open()
+  await page.getByRole('tab', { name: '手机验证码登录' }).click()
+  await page.getByRole('textbox', { name: '手机号' }).fill(PHONE)
+  await button(page, '获取验证码').click()
+  await page.getByText('验证码已发送到您的手机').waitFor()
+  await page.keyboard.type(machine.cloud.inbox.read()[0]?.code ?? expect.fail('No code was sent.'))
+  await page.keyboard.press('Enter')
+  return page
+}
+
+export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** From the list of partners. */
+export async function openPartner(page: Page, place = 0) {
+  await button(page, '开始任务').nth(place).click()
+  await composer(page).waitFor()
+}
+
+/** Where messages are written. */
+export const composer = (page: Page) => page.getByRole('region', { name: '消息输入' }).getByRole('textbox')
+
+export async function say(page: Page, text: string) {
+  await composer(page).fill(text)
+  await page.keyboard.press('Enter')
+}
+
+/** All that was said, by both sides. */
+export const conversation = (page: Page) => page.getByRole('region', { name: '对话内容' })
+
+/** Waits for an answer and the end of its turn. */
+export async function answered(page: Page, text: string | RegExp) {
+  await conversation(page).getByText(text).last().waitFor()
+  await button(page, '发送').waitFor()
+}
+
+/** The one above the conversation; another stands beside the composer. */
+export const newConversation = (page: Page) => button(page, '开始新任务').first()
+
+/** The partner's conversations. */
+export async function openList(page: Page) {
+  await button(page, '任务列表').click()
+  return page.getByRole('dialog', { name: '任务列表' })
+}

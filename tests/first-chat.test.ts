@@ -1,0 +1,31 @@
+import { expect } from 'vitest'
+import { answered, button, chatJourney, composer, conversation, newConversation, openList, say } from './chat'
+
+chatJourney('talks with a partner for the first time', async page => {
+  await page.getByRole('heading', { name: 'Hola，有什么可以帮助您的吗?' }).waitFor()
+  // Whoever opens a partner can write at once.
+  await page.keyboard.type('看看排版')
+  await page.keyboard.press('Enter')
+  await conversation(page).getByText('看看排版', { exact: true }).waitFor()
+  await page.keyboard.type('再说一遍')
+  await button(page, '停止生成').waitFor()
+  await answered(page, '这是一份排版示例')
+  expect(await conversation(page).getByRole('table').count()).toBe(1)
+  expect(await composer(page).textContent()).toBe('再说一遍')
+
+  await page.keyboard.press('Enter')
+  await answered(page, '我收到了：“再说一遍”')
+  await newConversation(page).click()
+  await say(page, '你好')
+  await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
+  expect(await conversation(page).getByText('排版示例').count()).toBe(0)
+
+  const list = await openList(page)
+  await list.getByRole('button', { name: /^看看排版/ }).click()
+  await conversation(page).getByText('我收到了：“再说一遍”').waitFor()
+  await openList(page)
+  await list.getByRole('button', { name: '删除 看看排版' }).click()
+  await list.getByRole('button', { name: '确认删除' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('heading', { name: /^Hola/ }).waitFor()
+})

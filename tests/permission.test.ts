@@ -1,0 +1,27 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { answered, button, chatJourney, newConversation, say } from './chat'
+
+chatJourney('writes outside the partner’s folder only when the user allows it', async (page, machine) => {
+  const file = join(machine.folder, 'outside.md')
+  await say(page, `请写一个文件 ${file}`)
+  const card = page.getByRole('region', { name: /文件/ }).filter({ hasText: file })
+  await card.getByRole('button', { name: '拒绝' }).click()
+  await answered(page, '没有成功')
+  expect(existsSync(file)).toBe(false)
+
+  await say(page, `请写一个文件 ${file}`)
+  await card.waitFor()
+  // The question waits, wherever the user looks meanwhile.
+  await newConversation(page).click()
+  await page.getByText('个问题等待处理').waitFor({ state: 'attached' })
+  await button(page, '运行').click()
+  await page
+    .getByRole('dialog', { name: '运行' })
+    .getByRole('button', { name: /^等待授权/ })
+    .click()
+  await card.getByRole('button', { name: '允许本次' }).click()
+  await answered(page, '文件写好了')
+  expect(existsSync(file)).toBe(true)
+})

@@ -1,0 +1,29 @@
+import { expect } from 'vitest'
+import { answered, button, chatJourney, conversation, newConversation, openList, openPartner, say } from './chat'
+
+chatJourney('finds everything again after a restart', async (page, machine) => {
+  await say(page, '列一个待办清单')
+  await button(page, '停止生成').waitFor()
+  await newConversation(page).click()
+  // It ends unseen.
+  await button(page, '1 条新结果').waitFor()
+  await say(page, '你好')
+  await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
+  const said = await conversation(page).innerText()
+
+  await machine.quit()
+  const again = await machine.open()
+  await openPartner(again)
+  await conversation(again).getByText('任何兼容 Anthropic').waitFor()
+  expect(await conversation(again).innerText()).toBe(said)
+
+  await button(again, '1 条新结果').click()
+  await again
+    .getByRole('dialog', { name: '任务列表' })
+    .getByRole('button', { name: /列一个待办清单/ })
+    .click()
+  await conversation(again).getByText('清单上的三步都完成了。').waitFor()
+  await button(again, '1 条新结果').waitFor({ state: 'detached' })
+  const list = await openList(again)
+  expect(await list.getByRole('listitem').count()).toBe(2)
+})

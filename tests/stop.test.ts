@@ -1,0 +1,24 @@
+import { expect } from 'vitest'
+import { answered, button, chatJourney, conversation, newConversation, openList, say } from './chat'
+
+chatJourney('stops an answer, keeps what was said and goes on', async page => {
+  await say(page, '慢慢说')
+  await conversation(page).getByText('您随时可以点').waitFor()
+  await button(page, '停止生成').click()
+  await button(page, '发送').waitFor()
+  const said = await conversation(page).innerText()
+
+  // The stored conversation tells the same.
+  await newConversation(page).click()
+  await say(page, '你好')
+  await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
+  await (await openList(page)).getByRole('button', { name: /^慢慢说/ }).click()
+  await conversation(page).getByText('您随时可以点').waitFor()
+  expect(await conversation(page).innerText()).toBe(said)
+
+  await say(page, '运行一条命令')
+  await button(page, '允许本次').waitFor()
+  await page.getByRole('region', { name: '消息输入' }).getByRole('textbox').press('Enter')
+  await button(page, '允许本次').waitFor({ state: 'detached' })
+  await button(page, '发送').waitFor()
+})

@@ -1,0 +1,43 @@
+import { expect } from 'vitest'
+import { answered, button, chatJourney, conversation, newConversation, openList, openPartner, PHONE, say } from './chat'
+
+chatJourney('works with two partners at once and mixes nothing up', async (page, machine) => {
+  await say(page, '慢慢说')
+  await conversation(page).getByText('从前有一座山').waitFor()
+  const before = (await conversation(page).innerText()).length
+
+  machine.cloud.switches.addPartners(PHONE, 1)
+  await page.reload()
+  await button(page, '开始任务').nth(1).waitFor()
+  const names = await page.getByRole('heading', { level: 3 }).allInnerTexts()
+  const other = names.indexOf('测试伙伴 001')
+  await openPartner(page, other)
+  await say(page, '你好')
+  await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
+  expect(await conversation(page).getByText('从前有一座山').count()).toBe(0)
+
+  await page.getByRole('navigation', { name: '主导航' }).getByText('数字伙伴').click()
+  await openPartner(page, 1 - other)
+  await conversation(page).getByText('从前有一座山').waitFor()
+  expect((await conversation(page).innerText()).length).toBeGreaterThan(before)
+  await answered(page, '灯火')
+})
+
+chatJourney('opens the conversation that was clicked last', async page => {
+  const words = ['苹果', '香蕉', '橙子']
+  for (const word of words) {
+    await say(page, word)
+    await answered(page, /Anthropic Messages API/)
+    await newConversation(page).click()
+  }
+  for (const word of words) {
+    const list = await openList(page)
+    await list.getByRole('button', { name: new RegExp(`^${word}`) }).click()
+  }
+  await conversation(page).getByText('橙子', { exact: true }).waitFor()
+  await say(page, '最后一条')
+  await answered(page, '我收到了：“最后一条”')
+  for (const word of words.slice(0, 2)) {
+    expect(await conversation(page).getByText(word, { exact: true }).count()).toBe(0)
+  }
+})
