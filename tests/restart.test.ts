@@ -20,7 +20,7 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
   await button(again, '1 条新结果').click()
   await again
     .getByRole('dialog', { name: '任务列表' })
-    .getByRole('button', { name: /列一个待办清单/ })
+    .getByRole('button', { name: /^新结果 列一个待办清单/ })
     .click()
   await conversation(again).getByText('清单上的三步都完成了。').waitFor()
   await button(again, '1 条新结果').waitFor({ state: 'detached' })

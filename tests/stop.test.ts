@@ -6,15 +6,16 @@ chatJourney('stops an answer, keeps what was said and goes on', async page => {
   await conversation(page).getByText('您随时可以点').waitFor()
   await button(page, '停止生成').click()
   await button(page, '发送').waitFor()
-  const said = await conversation(page).innerText()
+  const answer = conversation(page).getByText('您随时可以点')
+  const said = await answer.innerText()
 
-  // The stored conversation tells the same.
+  // The stored conversation tells it again.
   await newConversation(page).click()
   await say(page, '你好')
   await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
   await (await openList(page)).getByRole('button', { name: /^慢慢说/ }).click()
-  await conversation(page).getByText('您随时可以点').waitFor()
-  expect(await conversation(page).innerText()).toBe(said)
+  // What had arrived but was not drawn yet stands there too.
+  expect(await answer.innerText()).toContain(said)
 
   await say(page, '运行一条命令')
   await button(page, '允许本次').waitFor()

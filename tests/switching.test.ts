@@ -24,20 +24,17 @@ chatJourney('works with two partners at once and mixes nothing up', async (page,
 })
 
 chatJourney('opens the conversation that was clicked last', async page => {
-  const words = ['苹果', '香蕉', '橙子']
-  for (const word of words) {
+  for (const word of ['苹果', '香蕉', '橙子']) {
+    await newConversation(page).click()
     await say(page, word)
     await answered(page, /Anthropic Messages API/)
-    await newConversation(page).click()
   }
-  for (const word of words) {
+  for (const word of ['香蕉', '苹果']) {
     const list = await openList(page)
     await list.getByRole('button', { name: new RegExp(`^${word}`) }).click()
   }
-  await conversation(page).getByText('橙子', { exact: true }).waitFor()
   await say(page, '最后一条')
   await answered(page, '我收到了：“最后一条”')
-  for (const word of words.slice(0, 2)) {
-    expect(await conversation(page).getByText(word, { exact: true }).count()).toBe(0)
-  }
+  await conversation(page).getByText('苹果', { exact: true }).waitFor()
+  expect(await conversation(page).getByText('香蕉', { exact: true }).count()).toBe(0)
 })

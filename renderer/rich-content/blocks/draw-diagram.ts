@@ -28,6 +28,7 @@ export async function loadDiagramParts(text?: string) {
       // The words are measured before the page shows them.
       fontFamily: getComputedStyle(document.body).fontFamily,
       themeVariables: { ...SERIES_COLOURS, fontSize: '14px' },
+      xyChart: { height: 360, titleFontSize: 15 },
     })
     await loaded.preload({ types: USUAL_TYPES, themes: ['base'] })
     renderer = loaded

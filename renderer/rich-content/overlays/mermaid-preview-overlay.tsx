@@ -32,7 +32,8 @@ export function MermaidPreviewOverlay({ isOpen, onClose, diagram, code }: Mermai
         </>
       }
     >
-      <ZoomableView view={view} containerRef={containerRef}>
+      {/* The overlay is as grey as the shapes of a diagram are in a text. */}
+      <ZoomableView view={view} containerRef={containerRef} className="[--mermaid-mainBkg:var(--background)]">
         <DrawnDiagram diagram={diagram} className="shrink-0" />
       </ZoomableView>
     </PreviewOverlay>
