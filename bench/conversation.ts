@@ -33,15 +33,17 @@ export async function measureConversation(): Promise<Measurement[]> {
     await buildPages(folder)
     return await onPage(folder, async page => {
       const panel = page.locator('#conversation')
-      await panel.scrollIntoViewIfNeeded()
+      await panel.waitFor()
+      // The chat page has no other kit beside it.
+      await page.addStyleTag({ content: 'section[id]:not(#conversation) { display: none }' })
       await panel.getByRole('tab', { name: '1,000 轮' }).click()
       await panel.getByText('第 1000 个回答').waitFor()
       const opened = await (await page.waitForFunction('seen.click')).jsonValue()
 
       await page.evaluate('seen.frame = 0')
       await panel.getByRole('button', { name: '写出长回答' }).click()
-      // Only a finished answer can be copied.
-      await panel.getByRole('article').last().getByRole('button', { name: '复制' }).last().waitFor()
+      // It is free again when the answer is complete.
+      await panel.getByRole('button', { name: '写出长回答', disabled: false }).waitFor()
       return [
         { name: 'opening a conversation of 1,000 turns', value: opened, limit: 1000, unit: 'ms' },
         {

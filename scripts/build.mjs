@@ -98,14 +98,39 @@ function stateOf(sources) {
   return hash.digest('hex')
 }
 
-export async function build({ only } = {}) {
+/** Several tests may ask at once; the first builds, the others wait for it. */
+export async function build(options = {}) {
+  mkdirSync(dist, { recursive: true })
+  const release = await lock()
+  try {
+    await buildStale(options)
+  } finally {
+    release()
+  }
+}
+
+async function lock() {
+  const folder = join(dist, 'build.lock')
+  for (;;) {
+    try {
+      mkdirSync(folder)
+      return () => rmSync(folder, { recursive: true, force: true })
+    } catch {
+      // Left behind by a build that was killed.
+      if (existsSync(folder) && Date.now() - statSync(folder).mtimeMs > 120_000)
+        rmSync(folder, { recursive: true, force: true })
+      await new Promise(done => setTimeout(done, 50))
+    }
+  }
+}
+
+async function buildStale({ only }) {
   const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {}
   const states = Object.entries(targets)
     .filter(([name]) => !only || only.includes(name))
     .map(([name, target]) => ({ name, target, state: stateOf(target.sources) }))
   const stale = states.filter(({ name, state }) => stamps[name] !== state)
   if (stale.length === 0) return
-  mkdirSync(dist, { recursive: true })
   const vite = await import('vite')
   const { markdownText } = await import('./markdown-text.mjs')
   const plugins = { configFile: false, root, logLevel: 'warn', publicDir: false, plugins: [markdownText()] }

@@ -8,6 +8,7 @@ import { chromium } from 'playwright-core'
 import { build } from './build.mjs'
 import { installFakeProgram } from './fake-program.mjs'
 import { APP_STATES } from './shots-app.mjs'
+import { CHAT_STATES } from './shots-chat.mjs'
 import { PARTNER_STATES } from './shots-partners.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
@@ -66,6 +67,7 @@ const KIT_STATES = {
 const STATES = {
   ...Object.fromEntries(Object.entries(KIT_STATES).map(([name, state]) => [name, { ...state, address: '/#/test' }])),
   ...APP_STATES,
+  ...CHAT_STATES,
   ...PARTNER_STATES,
 }
 

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { answered, button, chatJourney, conversation, newConversation, openList, say } from './chat'
+import { answered, button, chatJourney, composer, conversation, newConversation, openList, say } from './chat'
 
 chatJourney('stops an answer, keeps what was said and goes on', async page => {
   await say(page, '慢慢说')
@@ -17,9 +17,11 @@ chatJourney('stops an answer, keeps what was said and goes on', async page => {
   // What had arrived but was not drawn yet stands there too.
   expect(await answer.innerText()).toContain(said)
 
+  // A question ends with its turn.
+  await newConversation(page).click()
   await say(page, '运行一条命令')
   await button(page, '允许本次').waitFor()
-  await page.getByRole('region', { name: '消息输入' }).getByRole('textbox').press('Enter')
+  await composer(page).press('Enter')
   await button(page, '允许本次').waitFor({ state: 'detached' })
   await button(page, '发送').waitFor()
 })

@@ -35,6 +35,9 @@ function realPathOrSame(path: string): string {
   }
 }
 
+/** No system opens a longer path, and each of its folders takes time. */
+export const MAX_PATH_LENGTH = 4096
+
 const MAX_LINKS = 40
 
 /**
@@ -65,5 +68,6 @@ export function resolveRealPath(path: string, known = new Map<string, string>())
     return stats && hasOtherNames ? realpathSync.native(absolute) : absolute
   }
 
+  if (path.length > MAX_PATH_LENGTH) throw new Error('The path is too long')
   return follow(resolve(path))
 }

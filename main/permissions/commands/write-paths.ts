@@ -1,11 +1,8 @@
 import { isAbsolute, resolve } from 'node:path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
 import { debug } from '../../shell/logging/debug-logger'
-import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
+import { isPathWithinDirectoryForCreation, MAX_PATH_LENGTH } from '../../store/path-containment'
 import { host } from '../host'
-
-/** No file has a longer path, and a pattern with several "**" takes its time on long ones. */
-const MAX_PATH_LENGTH = 4096
 
 /** Only the user's own home folder: "~name" names another one. */
 export const expandHome = (path: string): string =>
@@ -31,6 +28,7 @@ export function matchesAllowedWritePath(
   baseFolder?: string,
 ): boolean {
   const path = normalizeForComparison(expandHome(filePath))
+  // A pattern with several "**" takes its time on long paths.
   if (path.length > MAX_PATH_LENGTH) return false
   return allowedPaths.some(pattern => {
     const expanded = expandHome(pattern.replaceAll('\\', '/'))

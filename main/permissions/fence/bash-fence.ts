@@ -1,18 +1,10 @@
+import { MAX_PATH_LENGTH } from '../../store/path-containment'
 import type { ToolInput } from '../checks/check-types'
-import { expandShellBraceCandidates } from '../shell/brace-expansion'
 import { changesShellGlobSemantics, usesNestedShellEvaluation } from '../shell/segments'
 import { extractBashPathCandidates, type PathCandidate } from './bash-candidates'
-import type { FenceContext, FenceResolution, FenceViolation, SessionFolders } from './fence-types'
-import {
-  expandShellPathForFence,
-  hasFullFileAccess,
-  MAX_PATH_LENGTH,
-  resolvePlainPath,
-  resolveRealFencePath,
-  resolveWorkspaceFencePath,
-  toWorkspaceFenceRelativePath,
-  withRealPathsRemembered,
-} from './paths'
+import { expandCandidate, resolveCandidate } from './candidate-paths'
+import type { FenceContext, FenceViolation, SessionFolders } from './fence-types'
+import { hasFullFileAccess, toWorkspaceFenceRelativePath, withRealPathsRemembered } from './paths'
 import {
   getWorkspaceViews,
   isAllowedInternalSessionToolPath,
@@ -90,13 +82,13 @@ function judgeCandidate(
   const refuseOutside = (label: string): FenceViolation => ({
     message: formatWorkspaceFenceOutsideRootMessage('Bash', label, workspaceRootPath),
   })
-  const { text, kind, hasBraces } = candidate
+  const { text, kind } = candidate
   if (text.length > MAX_PATH_LENGTH) {
     const isSensitive = textDirectlyReferencesSensitivePath(text, countCredentials)
     return isSensitive ? refuse('Command references an internal or credential-like path in a long text') : undefined
   }
 
-  const paths = hasBraces ? expandShellBraceCandidates(text) : [text]
+  const paths = expandCandidate(candidate)
   if (!paths) {
     if (!countCredentials && !textDirectlyReferencesSensitivePath(text, false)) return undefined
     return refuseOutside(`Path uses unsupported or excessive brace expansion: ${text}`)
@@ -108,7 +100,7 @@ function judgeCandidate(
       if (!textDirectlyReferencesSensitivePath(path, countCredentials)) continue
       return refuse(`Command references an internal or credential-like path: ${path}`)
     }
-    for (const target of withPhysicalPath(resolution.path, path, candidate.folder)) {
+    for (const target of resolution.paths) {
       const violation = judgeTarget(target, candidate, context, budget)
       if (violation) return violation
     }
@@ -195,36 +187,9 @@ const resolveRedirectTargets = (candidates: readonly PathCandidate[], context: S
 
 /** The paths that a candidate can become; those that only the shell knows are left out. */
 function resolveCandidates(candidate: PathCandidate, { workspaceRootPath }: SessionFolders): string[] {
-  const { text, hasBraces, folder } = candidate
-  if (text.length > MAX_PATH_LENGTH) return []
-  const paths = (hasBraces ? expandShellBraceCandidates(text) : undefined) ?? [text]
-  return paths.flatMap(path => {
+  if (candidate.text.length > MAX_PATH_LENGTH) return []
+  return (expandCandidate(candidate) ?? [candidate.text]).flatMap(path => {
     const resolution = resolveCandidate(path, candidate, workspaceRootPath)
-    return resolution.ok ? withPhysicalPath(resolution.path, path, folder) : []
+    return resolution.ok ? resolution.paths : []
   })
-}
-
-export function resolveCandidate(
-  path: string,
-  { isPlain, folder }: Pick<PathCandidate, 'isPlain' | 'folder'>,
-  workspaceRoot: string,
-): FenceResolution {
-  if (!isPlain) return resolveWorkspaceFencePath(path, workspaceRoot, folder)
-  const [home = ''] = /^~[^/\\]*/.exec(path) ?? []
-  const expansion = expandShellPathForFence(home)
-  if (!expansion.ok) return expansion
-  return { ok: true, path: resolvePlainPath(expansion.path + path.slice(home.length), workspaceRoot, folder) }
-}
-
-/** Behind a link the system takes ".." from where the link leads. */
-function withPhysicalPath(resolved: string, written: string, folder: string): string[] {
-  if (!/[^./]\/+\.\.(?:\/|$)/.test(written)) return [resolved]
-  const expansion = expandShellPathForFence(written)
-  const path = expansion.ok ? expansion.path : written
-  let place = path.startsWith('/') ? '/' : folder
-  for (const name of path.split('/')) {
-    if (name !== '') place = `${name === '..' ? (resolveRealFencePath(place) ?? place) : place}/${name}`
-  }
-  const physical = resolveRealFencePath(place)
-  return physical === undefined || physical === resolved ? [resolved] : [resolved, physical]
 }

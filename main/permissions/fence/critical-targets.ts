@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
+import { MAX_PATH_LENGTH } from '../../store/path-containment'
 import { host } from '../host'
-import { MAX_PATH_LENGTH } from './paths'
 import { compileShellPathComponentPattern, hasShellPathPattern } from './shell-path-patterns'
 
 /** Only these folders themselves, not what lies in them. */

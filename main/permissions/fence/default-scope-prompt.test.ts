@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PermissionManager, recordAlwaysAllow } from '../modes/permission-manager'
@@ -55,6 +56,9 @@ it('asks for commands that name such a path and do more than read', () => {
   })
   expect(ask('Bash', { command: 'cat /etc/hosts' })).toBeUndefined()
   expect(ask('Bash', { command: 'make > /dev/null' })?.reason).toContain('目标：/dev/null')
+  // Behind a link ".." leads to where the link leads.
+  symlinkSync(join(session.home, 'work'), join(session.workspace, 'link'))
+  expect(ask('Bash', { command: 'touch link/../x' })?.reason).toContain(`目标：${join(session.home, 'x')}`)
 })
 
 it('does not ask again for what was always allowed', () => {

@@ -1,17 +1,16 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
+import { MAX_PATH_LENGTH } from '../../store/path-containment'
 import type { ApprovalLookup, PromptDecision, ToolInput } from '../checks/check-types'
 import { isReadOnlyBashCommandWithConfig } from '../commands/rejection'
 import { FILE_WRITE_TOOLS_FOR_FENCE, getToolTargetPaths } from '../modes/tool-names'
-import { expandShellBraceCandidates } from '../shell/brace-expansion'
 import { extractBashPathCandidates } from './bash-candidates'
-import { resolveCandidate } from './bash-fence'
+import { expandCandidate, resolveCandidate } from './candidate-paths'
 import type { FenceContext, SessionFolders } from './fence-types'
 import {
   findContainingRoot,
   getEffectiveWriteRoots,
   hasFullFileAccess,
-  MAX_PATH_LENGTH,
   resolveWorkspaceFencePath,
   withRealPathsRemembered,
 } from './paths'
@@ -108,12 +107,13 @@ export function getOutsideTrustedWriteRootTargetForBash(
     for (const candidate of candidates) {
       // What other options are given is mostly read: else every call of a compiler would ask.
       if ((candidate.kind !== 'word' && !candidate.isOutputOption) || candidate.text.length > MAX_PATH_LENGTH) continue
-      const paths = candidate.hasBraces ? expandShellBraceCandidates(candidate.text) : [candidate.text]
+      const paths = expandCandidate(candidate)
       if (!paths) return candidate.text
       for (const path of paths) {
         const resolution = resolveCandidate(path, candidate, folders.workspaceRootPath)
         if (!resolution.ok) return path
-        if (findContainingRoot(roots, resolution.path) === undefined) return resolution.path
+        const outside = resolution.paths.find(target => findContainingRoot(roots, target) === undefined)
+        if (outside !== undefined) return outside
       }
     }
     return undefined

@@ -92,13 +92,9 @@ export function withRealPathsRemembered<T>(check: () => T): T {
   }
 }
 
-/** No system opens a longer path, and each of its folders takes time. */
-export const MAX_PATH_LENGTH = 4096
-
 /** The path behind all links; what does not exist yet keeps its name. Undefined when the file system refuses. */
 export function resolveRealFencePath(path: string): string | undefined {
-  if (path === '' || path.length > MAX_PATH_LENGTH || (process.platform !== 'win32' && DRIVE_PATH.test(path)))
-    return undefined
+  if (path === '' || (process.platform !== 'win32' && DRIVE_PATH.test(path))) return undefined
   try {
     return resolveRealPath(path, knownRealPaths)
   } catch {

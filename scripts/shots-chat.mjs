@@ -1,0 +1,155 @@
+// The states of the chat page that `npm run shots` makes pictures of.
+import { push } from './fake-program.mjs'
+
+const LONG = '华东大区第三季度重点客户回访与合同续签进度跟踪以及逾期应收账款每周催收提醒的整理结果与后续安排'
+
+const button = name => page => page.getByRole('button', { name, exact: true }).click()
+
+const agent = (slug, name, description) => ({ slug, manifest: { slug, name, description, version: '0.1.0' } })
+const AGENTS = [
+  agent('weekly-report', '周报助手', '汇总一周的工作，写成可以直接发出的周报'),
+  agent('invoice-check', '发票核对', ''),
+  agent('long', LONG, LONG),
+  agent('translate', '合同翻译', '中英互译，保留条款编号'),
+]
+const APPS = ['门店价格巡检', '供应商对账单下载', LONG, '客户回访记录'].map((appName, place) => ({
+  appCode: `a${place}`,
+  appName,
+  appIcon: null,
+}))
+
+const session = (id, name, hoursAgo, extra) => ({ id, name, hoursAgo, ...extra })
+const SESSIONS = [
+  session('s1', '整理九月客户投诉', 0.02),
+  session('s2', '比较本周与上周的门店价格', 0.1, { isProcessing: true }),
+  session('s3', '[skill:pdf] [app:a1|name=%E5%AF%B9%E8%B4%A6%E5%8D%95] 核对供应商对账单', 3),
+  session('s4', LONG, 5, { source: 'dingtalk' }),
+  session('s5', '给新同事写一份入职说明', 30),
+  ...Array.from({ length: 12 }, (_, place) => session(`o${place}`, `旧任务 ${place + 1}`, 60 + place * 40)),
+]
+
+const MESSAGES = [
+  { id: 'm1', role: 'user', content: '把九月的客户投诉按原因分类，每类给一条改进建议。' },
+  {
+    ...{ id: 'm2', role: 'assistant', lane: 'response' },
+    content:
+      '九月共 **47 条**投诉，比八月少 9 条。\n\n| 原因 | 条数 | 建议 |\n|---|--:|---|\n| 发货延迟 | 21 | 缺货商品下架，不再接单 |\n| 包装破损 | 14 | 玻璃制品改用双层气泡袋 |\n| 客服回复慢 | 12 | 午休时段安排一人值班 |\n\n其中“发货延迟”有 15 条来自同一个仓库，建议先和仓库负责人确认原因。',
+  },
+]
+
+const RUN = {
+  ...{ id: 'r1', sessionId: 's1', runnableAgentSlug: 'weekly-report', status: 'failed' },
+  input: { task: '写一份第 39 周的周报', outputFormat: 'Markdown' },
+  error: '没有找到第 39 周的日志。',
+  createdAt: '2026-03-05T08:00:00.000Z',
+  updatedAt: '2026-03-05T08:00:12.000Z',
+}
+
+/** Answers what the page asks for. Runs in the page. */
+function installChat({ agents, apps, sessions, messages, runs, last, sources }) {
+  const now = Date.now()
+  const known = sessions.map(({ hoursAgo, ...rest }) => ({
+    ...rest,
+    ...{ labels: [], permissionMode: 'allow-all', lastMessageAt: now - hoursAgo * 3_600_000 },
+  }))
+  if (last) localStorage.setItem('ai-workbench:last-session:w1', last)
+  const watermark = new Date(now - 4 * 3_600_000).toISOString()
+  localStorage.setItem('ai-workbench:task-viewed:w1', JSON.stringify({ watermark, viewed: {} }))
+  const workspace = { id: 'w1', rootPath: '/home/linxiaoyu/Korvane/w1' }
+  const nothing = async () => null
+  Object.assign(window.aiApi, {
+    on: () => () => {},
+    getConnectionsWithDefault: async () => ({
+      defaultSlug: 'account',
+      connections: [{ slug: 'account', models: ['deepseek-v4-flash', 'qwen3-max'] }],
+    }),
+    getWorkspaceSettings: nothing,
+    getSessionsPage: async () => ({ items: known }),
+    getSession: async id => ({
+      ...known.find(session => session.id === id),
+      tokenUsage: { inputTokens: 41_000, outputTokens: 900, contextWindow: 128_000 },
+      messages: messages.map((message, place) => ({ ...message, timestamp: now - 90_000 + place * 1000 })),
+    }),
+    getPendingPermissions: async () => [],
+    getPendingUserInputRequest: nothing,
+    setSessionPermissionMode: nothing,
+    getSources: async () => sources,
+    listConnectors: async () => [],
+  })
+  window.workspaceSessionApi = {
+    findSessionWorkspace: async () => workspace,
+    ensureSessionWorkspace: async () => workspace,
+    getWorkspaceContext: async () => ({ workspace: { wkpCode: 'w1', wkpName: '小店运营', apps } }),
+    getWorkspacePath: async () => workspace.rootPath,
+    getRuntimePolicy: async () => ({ enabledSourceSlugs: [] }),
+    getMaterialLibraryState: async () => ({ enabled: false }),
+  }
+  window.runnableAgentApi = {
+    listAgents: async () => agents,
+    listRunsBySession: async () => runs,
+    getRun: async () => runs[0],
+    onChanged: () => () => {},
+  }
+  window.digitalHumanTemplateApi = {
+    getBuilderSnapshot: async () => ({
+      assets: { skills: [{ slug: 'pdf', name: 'pdf', name_zh: 'PDF 处理' }], enabledSkillSlugs: ['pdf'] },
+    }),
+  }
+  window.digitalHumanRuntimeApi = {}
+}
+
+const chat = (data = {}, open = async () => {}) => ({
+  program: {
+    inPage: [
+      installChat,
+      {
+        agents: AGENTS,
+        apps: APPS,
+        sessions: SESSIONS,
+        messages: MESSAGES,
+        runs: [],
+        sources: [],
+        last: 's1',
+        ...data,
+      },
+    ],
+  },
+  ready: async page => {
+    await page.getByRole('navigation', { name: '主导航' }).waitFor()
+    await page.evaluate(() => {
+      location.hash = '#/ai-workspaces/w1/chat'
+    })
+    await page.getByRole('region', { name: '消息输入' }).waitFor()
+  },
+  open,
+})
+
+const source = (slug, name, fields) => ({ config: { slug, name, type: 'mcp', enabled: true, ...fields } })
+const authorize = (name, fields) =>
+  chat({ sources: [source('s', name, fields)] }, async page => {
+    await button('更多功能')(page)
+    await page.getByRole('button', { name: '连接器' }).click()
+    await page.getByRole('button', { name }).click()
+    await page.getByRole('dialog', { name: `连接 ${name}` }).waitFor()
+  })
+
+const permission = {
+  ...{ requestId: 'p1', toolName: 'Bash', command: 'rm -r ~/Downloads/九月', description: '删除文件夹', type: 'bash' },
+}
+
+export const CHAT_STATES = {
+  'chat-welcome': chat({ last: undefined }),
+  'chat-welcome-bare': chat({ last: undefined, agents: [], apps: [] }),
+  'chat-welcome-all': chat({ last: undefined }, page => page.getByRole('button', { name: '更多' }).first().click()),
+  'chat-conversation': chat(),
+  'chat-list': chat({}, button('任务列表')),
+  'chat-list-new': chat({}, page => page.getByRole('button', { name: /条新结果$/ }).click()),
+  'chat-list-empty': chat({ last: undefined, sessions: [] }, button('任务列表')),
+  'chat-run-panel': chat({}, async page => {
+    await push(page, 'session:event', {}, { type: 'permission_request', sessionId: 's2', request: permission })
+    await button('运行')(page)
+  }),
+  'chat-run-details': chat({ runs: [RUN] }, page => page.getByRole('button', { name: /^周报助手/ }).click()),
+  'chat-connect-key': authorize('工单系统', { mcp: { authType: 'bearer' } }),
+  'chat-connect-browser': authorize('企业邮箱', { mcp: { authType: 'oauth' } }),
+}
