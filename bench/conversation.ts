@@ -38,7 +38,8 @@ export async function measureConversation(): Promise<Measurement[]> {
       await page.addStyleTag({ content: 'section[id]:not(#conversation) { display: none }' })
       await panel.getByRole('tab', { name: '1,000 轮' }).click()
       await panel.getByText('第 1000 个回答').waitFor()
-      const opened = await (await page.waitForFunction('seen.click')).jsonValue()
+      await page.waitForFunction('seen.click')
+      const opened = await page.evaluate<number>('seen.click')
 
       await page.evaluate('seen.frame = 0')
       await panel.getByRole('button', { name: '写出长回答' }).click()

@@ -1,4 +1,5 @@
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
+import { pdfFiles } from './rich-content/blocks/files/pdf-files.mjs'
 
-export default () => [react(), tailwindcss()]
+export default () => [react(), tailwindcss(), pdfFiles()]

@@ -41,12 +41,12 @@ const RUN = {
   ...{ id: 'r1', sessionId: 's1', runnableAgentSlug: 'weekly-report', status: 'failed' },
   input: { task: '写一份第 39 周的周报', outputFormat: 'Markdown' },
   error: '没有找到第 39 周的日志。',
-  createdAt: '2026-03-05T08:00:00.000Z',
-  updatedAt: '2026-03-05T08:00:12.000Z',
+  createdAt: new Date(Date.now() - 89_500).toISOString(),
+  updatedAt: new Date(Date.now() - 60_000).toISOString(),
 }
 
 /** Answers what the page asks for. Runs in the page. */
-function installChat({ agents, apps, sessions, messages, runs, last, sources }) {
+function installChat({ agents, apps, sessions, messages, runs, last, sources, name = '小店运营', isWaking }) {
   const now = Date.now()
   const known = sessions.map(({ hoursAgo, ...rest }) => ({
     ...rest,
@@ -58,11 +58,14 @@ function installChat({ agents, apps, sessions, messages, runs, last, sources }) 
   const workspace = { id: 'w1', rootPath: '/home/linxiaoyu/Korvane/w1' }
   const nothing = async () => null
   Object.assign(window.aiApi, {
-    on: () => () => {},
-    getConnectionsWithDefault: async () => ({
-      defaultSlug: 'account',
-      connections: [{ slug: 'account', models: ['deepseek-v4-flash', 'qwen3-max'] }],
-    }),
+    on: window.genericChannelBridge.on,
+    getConnectionsWithDefault: async () =>
+      isWaking
+        ? new Promise(() => {})
+        : {
+            defaultSlug: 'account',
+            connections: [{ slug: 'account', models: ['deepseek-v4-flash', 'qwen3-max'] }],
+          },
     getWorkspaceSettings: nothing,
     getSessionsPage: async () => ({ items: known }),
     getSession: async id => ({
@@ -79,7 +82,7 @@ function installChat({ agents, apps, sessions, messages, runs, last, sources }) 
   window.workspaceSessionApi = {
     findSessionWorkspace: async () => workspace,
     ensureSessionWorkspace: async () => workspace,
-    getWorkspaceContext: async () => ({ workspace: { wkpCode: 'w1', wkpName: '小店运营', apps } }),
+    getWorkspaceContext: async () => ({ workspace: { wkpCode: 'w1', wkpName: name, apps } }),
     getWorkspacePath: async () => workspace.rootPath,
     getRuntimePolicy: async () => ({ enabledSourceSlugs: [] }),
     getMaterialLibraryState: async () => ({ enabled: false }),
@@ -119,7 +122,7 @@ const chat = (data = {}, open = async () => {}) => ({
     await page.evaluate(() => {
       location.hash = '#/ai-workspaces/w1/chat'
     })
-    await page.getByRole('region', { name: '消息输入' }).waitFor()
+    await page.getByRole('region', { name: '消息输入' }).or(page.getByText('正在唤醒数字人…')).waitFor()
   },
   open,
 })
@@ -138,6 +141,8 @@ const permission = {
 }
 
 export const CHAT_STATES = {
+  'chat-waking': chat({ isWaking: true }),
+  'chat-long-name': chat({ name: LONG }),
   'chat-welcome': chat({ last: undefined }),
   'chat-welcome-bare': chat({ last: undefined, agents: [], apps: [] }),
   'chat-welcome-all': chat({ last: undefined }, page => page.getByRole('button', { name: '更多' }).first().click()),
@@ -149,7 +154,10 @@ export const CHAT_STATES = {
     await push(page, 'session:event', {}, { type: 'permission_request', sessionId: 's2', request: permission })
     await button('运行')(page)
   }),
-  'chat-run-details': chat({ runs: [RUN] }, page => page.getByRole('button', { name: /^周报助手/ }).click()),
+  'chat-run-details': chat({ runs: [RUN] }, async page => {
+    await page.getByRole('button', { name: /^周报助手 失败/ }).click()
+    await page.getByRole('dialog').waitFor()
+  }),
   'chat-connect-key': authorize('工单系统', { mcp: { authType: 'bearer' } }),
   'chat-connect-browser': authorize('企业邮箱', { mcp: { authType: 'oauth' } }),
 }

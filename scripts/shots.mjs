@@ -28,6 +28,10 @@ const KIT_STATES = {
   'kit-data': group('data'),
   'kit-pages': group('pages'),
   'kit-composer': group('composer'),
+  'kit-rich-blocks': group('rich-blocks'),
+  'kit-diagram': {
+    open: page => page.getByRole('button', { name: 'Open Mermaid diagram fullscreen' }).first().click(),
+  },
   'kit-turns': {
     ...group('turn-card'),
     open: async page => {

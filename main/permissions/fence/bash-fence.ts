@@ -135,6 +135,9 @@ function judgeTarget(
   return undefined
 }
 
+/** Here a pattern that takes longer to follow passes. */
+const HARD_FENCE_ENTRIES = 16_384
+
 /**
  * The last fence for commands that run with the user's own rights: only what belongs to the application stays closed.
  */
@@ -152,7 +155,7 @@ export function getNativeFullAccessBashHardFenceViolation(
       if (isAuthorizedInputWriteTarget(target, context.authorizedInputPaths)) return refuse(READ_ONLY_INPUTS)
       if (context.isBuiltinSkillPath?.(target)) return refuse(READ_ONLY_SKILLS)
     }
-    const budget = createEntryBudget()
+    const budget = createEntryBudget(HARD_FENCE_ENTRIES)
     for (const candidate of candidates) {
       for (const target of resolveCandidates(candidate, context)) {
         const violation = judgeInternalTarget(target, candidate, context, budget)

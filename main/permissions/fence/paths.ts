@@ -57,11 +57,16 @@ const normalizeDrivePath = (path: string): string =>
 
 /** The form in which paths are compared. */
 export function normalizePathForFence(path: string): string {
+  const known = remembered?.comparableForms.get(path)
+  if (known !== undefined) return known
   const isDrivePath = DRIVE_PATH.test(path)
   const slashed = path.replaceAll('\\', '/')
   const absolute = isDrivePath ? normalizeDrivePath(slashed) : resolve(slashed).replaceAll('\\', '/')
   const trimmed = absolute.replace(/(?<=[^:/])\/+$/, '')
-  return isDrivePath || host.platform === 'win32' || host.platform === 'darwin' ? trimmed.toLowerCase() : trimmed
+  const isCaseless = isDrivePath || host.platform === 'win32' || host.platform === 'darwin'
+  const comparable = isCaseless ? trimmed.toLowerCase() : trimmed
+  remembered?.comparableForms.set(path, comparable)
+  return comparable
 }
 
 /** Whether the target is the root or lies below it, by name only. */
@@ -79,16 +84,16 @@ export function toWorkspaceFenceRelativePath(root: string, target: string): stri
   return comparableTarget.slice(comparableRoot.length).replace(/^\//, '')
 }
 
-let knownRealPaths: Map<string, string> | undefined
+let remembered: { realPaths: Map<string, string>; comparableForms: Map<string, string> } | undefined
 
 /** Looks every path up once while the check runs, which must not wait for anything. */
 export function withRealPathsRemembered<T>(check: () => T): T {
-  if (knownRealPaths) return check()
-  knownRealPaths = new Map()
+  if (remembered) return check()
+  remembered = { realPaths: new Map(), comparableForms: new Map() }
   try {
     return check()
   } finally {
-    knownRealPaths = undefined
+    remembered = undefined
   }
 }
 
@@ -96,7 +101,7 @@ export function withRealPathsRemembered<T>(check: () => T): T {
 export function resolveRealFencePath(path: string): string | undefined {
   if (path === '' || (process.platform !== 'win32' && DRIVE_PATH.test(path))) return undefined
   try {
-    return resolveRealPath(path, knownRealPaths)
+    return resolveRealPath(path, remembered?.realPaths)
   } catch {
     return undefined
   }

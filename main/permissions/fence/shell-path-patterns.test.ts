@@ -52,7 +52,7 @@ it('finds credentials behind a pattern, hidden ones only when it begins with a d
 })
 
 it('gives up when a command has read too many entries', () => {
-  const budget = { left: 12 }
+  const budget = { left: 20 }
   const reaches = () => shellPatternReferencesForbiddenInjectedRoot(join(folder, 'srv/docs/*.txt'), {}, { budget })
   expect([reaches(), reaches()]).toEqual([false, true])
   expect(createEntryBudget().left).toBe(65_536)

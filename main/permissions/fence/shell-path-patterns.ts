@@ -8,7 +8,7 @@ const MAX_GLOB_DIRECTORY_ENTRIES = 8192
 const MAX_GLOB_TOTAL_DIRECTORY_ENTRIES = 65_536
 const MAX_GLOB_PATH_STATES = 1024
 const MAX_COMPONENTS = 64
-/** Following a link takes about as long as reading this many entries. */
+/** Following a link, or opening a folder, takes about as long as reading this many entries. */
 const LOOKUP_COST = 8
 
 export const hasShellPathPattern = (path: string): boolean => /[*?{}[\]]/.test(path)
@@ -62,7 +62,7 @@ export interface EntryBudget {
   left: number
 }
 
-export const createEntryBudget = (): EntryBudget => ({ left: MAX_GLOB_TOTAL_DIRECTORY_ENTRIES })
+export const createEntryBudget = (left = MAX_GLOB_TOTAL_DIRECTORY_ENTRIES): EntryBudget => ({ left })
 
 export interface PatternProbeOptions {
   budget?: EntryBudget
@@ -164,6 +164,7 @@ class PatternWalk {
   }
 
   private *readFolder(path: string): Generator<Dirent> {
+    this.spend(LOOKUP_COST)
     let folder: Dir
     try {
       folder = opendirSync(path, { bufferSize: 256 })

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../agent/events/agent-event'
 import { sessionLog } from '../session-platform'
 import type { EventHandlers } from './event-processor'
+import { keepStreamedText } from './text-events'
 
 type NoticeEvent = Exclude<
   AgentEvent['type'],
@@ -38,19 +39,23 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
     publisher.send(session, { type: 'info', message, statusType, timestamp })
   },
 
-  error({ transcript, turnRunner, publisher }, session, { message }) {
+  error(services, session, { message }) {
+    const { transcript, turnRunner, publisher } = services
     if (isEcho(session.isProcessing, message, 'error')) return
     if (isAuthFailure(message) && turnRunner.attemptAuthRetry(session)) return
+    keepStreamedText(services, session)
     const { timestamp } = transcript.append(session, { role: 'error', content: message })
     publisher.send(session, { type: 'error', error: message, timestamp })
   },
 
-  typed_error({ transcript, turnRunner, publisher }, session, { error }) {
+  typed_error(services, session, { error }) {
+    const { transcript, turnRunner, publisher } = services
     const { code, title, message, actions, canRetry, details, originalError } = error
     sessionLog.info('typed_error:', { code, title, canRetry })
     if (isEcho(session.isProcessing, message || title, 'typed_error')) return
     const isAuthError = code === 'invalid_api_key' || code === 'expired_oauth_token'
     if (isAuthError && turnRunner.attemptAuthRetry(session, code)) return
+    keepStreamedText(services, session)
     const { timestamp } = transcript.append(session, {
       role: 'error',
       content: [title, message].filter(Boolean).join(': ') || 'An error occurred',

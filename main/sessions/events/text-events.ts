@@ -103,7 +103,7 @@ async function secureFinalAnswer(
   })
 }
 
-/** A stop cuts the answer off. What the user has read of it stays in the transcript. */
+/** A stop or a failure cuts the answer off. What the user has read of it stays in the transcript. */
 export function keepStreamedText(services: EventServices, session: ManagedSession): void {
   const message = streamedText(services, session)
   if (!message) return

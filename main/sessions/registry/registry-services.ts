@@ -85,6 +85,7 @@ export interface RegistryServices {
     /** Writes the session soon. Does nothing while its transcript isn't loaded. */
     persistSession(session: ManagedSession, anchors?: readonly MessageProviderAnchor[]): void
     flushSession(sessionId: string): Promise<void>
+    /** Before the program ends: turns that still run are stored as interrupted, with what they have said so far. */
     flushAllSessions(): Promise<void>
     /** Nothing of the session is written any more, whoever still holds it. */
     abandon(session: ManagedSession): void

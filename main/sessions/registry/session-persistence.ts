@@ -3,6 +3,7 @@ import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue
 import { pickSessionFields } from '../../config/sessions/session-fields'
 import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
 import { updateSessionMetadata } from '../../config/sessions/session-storage'
+import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { DEFAULT_TOKEN_USAGE, messageToStored } from '../records/message-records'
 import { sessionLog } from '../session-platform'
@@ -13,7 +14,7 @@ export class SessionPersistence implements Service<'persistence'> {
   private readonly abandoned = new WeakSet<ManagedSession>()
   private isQuitting = false
 
-  constructor(private readonly services: Pick<SessionServices, 'transcript'>) {}
+  constructor(private readonly services: Pick<SessionServices, 'transcript' | 'registry' | 'events'>) {}
 
   setHeader(session: ManagedSession, fields: HeaderChange): void {
     const header: Partial<SessionHeader> = session
@@ -52,7 +53,13 @@ export class SessionPersistence implements Service<'persistence'> {
     return sessionPersistenceQueue.flush(sessionId)
   }
 
-  flushAllSessions(): Promise<void> {
+  async flushAllSessions(): Promise<void> {
+    const { registry, events, transcript } = this.services
+    for (const session of registry.all().filter(({ isProcessing }) => isProcessing)) {
+      events.keepStreamedText(session)
+      transcript.append(session, INTERRUPTION)
+      this.persistSession(session)
+    }
     return sessionPersistenceQueue.flushAll()
   }
 

@@ -1,6 +1,7 @@
 import { deriveLegacyLane } from '../../../common/sessions/message-lane'
 import type { SessionMessage, TokenUsage } from '../../../common/sessions/session-types'
 import { loadSession } from '../../config/sessions/session-storage'
+import { INTERRUPTION, isCutOff } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { generateMessageId, getLastFinalAssistantMessageId, storedToMessage } from '../records/message-records'
 import { sessionLog } from '../session-platform'
@@ -41,6 +42,9 @@ export class Transcript implements Service<'transcript'> {
     }
     transcript.messagesLoaded = true
     updateCounts(transcript)
+    // Dated like the message before it, so that opening the session doesn't move it in the lists.
+    if (isCutOff(session.messages))
+      this.append(session, { ...INTERRUPTION, timestamp: session.messages.at(-1)?.timestamp })
     this.recoverQueue(session)
   }
 

@@ -1,6 +1,7 @@
 import { AbortReason, type AgentBackend } from '../../agent/backend/backend-types'
 import type { AgentEvent } from '../../agent/events/agent-event'
 import { traceOperation } from '../../shell/logging/operation-trace'
+import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { ChatLoopResult, Service, SessionServices } from '../session-services'
@@ -125,7 +126,7 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     const isTold = !silent && turnPhase !== 'ending'
     publisher.send(session, {
       type: 'interrupted',
-      ...(isTold && { message: transcript.append(session, { role: 'info', content: 'Response interrupted' }) }),
+      ...(isTold && { message: transcript.append(session, INTERRUPTION) }),
       ...(waiting.length > 0 && { queuedMessages: waiting.map(({ content }) => content) }),
     })
     return true

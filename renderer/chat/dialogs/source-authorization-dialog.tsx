@@ -10,7 +10,7 @@ import {
   isTokenExchangeConnector,
 } from '../../shell/connectors'
 import { failureText } from '../../shell/feedback/error-text'
-import { Button, Dialog, ErrorNote, FormRow, Input } from '../../ui'
+import { Button, Dialog, ErrorNote, Input } from '../../ui'
 import { SourceAvatar } from '../capabilities/connector-pictures'
 import {
   buildCredentialText,
@@ -128,6 +128,8 @@ export function SourceAuthorizationDialog(props: SourceAuthorizationDialogProps)
           </Button>
           <Button
             type="submit"
+            // Without a field, Enter would press the first button, which cancels.
+            autoFocus={fields.length === 0}
             variant="primary"
             loading={connecting}
             disabled={!isCredentialComplete(fields, values)}
@@ -146,18 +148,18 @@ export function SourceAuthorizationDialog(props: SourceAuthorizationDialogProps)
         </div>
       </div>
       {fields.length > 0 && (
-        <div className="mt-4 flex flex-col gap-4">
+        <div className="mt-4 flex flex-col gap-3">
           {fields.map(field => (
-            <FormRow key={field.name} label={field.label}>
-              <Input
-                type={field.isSecret ? 'password' : 'text'}
-                autoComplete="off"
-                placeholder={field.label}
-                value={values[field.name] ?? ''}
-                disabled={connecting}
-                onChange={({ target }) => setValues({ ...values, [field.name]: target.value })}
-              />
-            </FormRow>
+            <Input
+              key={field.name}
+              type={field.isSecret ? 'password' : 'text'}
+              autoComplete="off"
+              aria-label={field.label}
+              placeholder={field.label}
+              value={values[field.name] ?? ''}
+              disabled={connecting}
+              onChange={({ target }) => setValues({ ...values, [field.name]: target.value })}
+            />
           ))}
         </div>
       )}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { usePageState } from '../../shell/stores/page-store'
 import { cn, ErrorNote, Spinner } from '../../ui'
@@ -23,9 +23,10 @@ export interface AIWorkspaceProps {
 export function AIWorkspace({ wkpCode, sessionId, request, onRequestUsed }: AIWorkspaceProps) {
   const [chat] = useState(() => createPartnerChat(wkpCode, { sessionId, beginsAnew: request !== undefined }))
   useEffect(() => chat.start(), [chat])
+  const forget = useEffectEvent(onRequestUsed)
   useEffect(() => {
-    if (request) return handleEntryRequest(chat, request, () => onRequestUsed(request))
-  }, [chat, request, onRequestUsed])
+    if (request) return handleEntryRequest(chat, request, () => forget(request))
+  }, [chat, request])
   const isWaking = usePageState(chat.partner, state => state.isWaking)
   return isWaking ? <Waking /> : <Workspace chat={chat} />
 }
@@ -45,7 +46,7 @@ function Workspace({ chat }: { chat: PartnerChat }) {
     <div className="flex h-full min-h-0 flex-col">
       <TopBar chat={chat} />
       <StoreError />
-      <div className={cn('min-h-0', isNew ? 'flex flex-1 flex-col justify-end overflow-y-auto' : 'flex-1')}>
+      <div className={cn('min-h-0', isNew ? 'flex flex-auto flex-col justify-end overflow-y-auto' : 'flex-1')}>
         {isNew ? <WelcomeView chat={chat} /> : <ConversationArea chat={chat} />}
       </div>
       <ComposerArea chat={chat} isNew={isNew} />

@@ -1,9 +1,10 @@
 import { CornerUpLeft } from 'lucide-react'
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useEffect } from 'react'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { usePageState } from '../../shell/stores/page-store'
 import { Button, cn } from '../../ui'
 import { ChatSender } from '../composer/chat-sender'
+import { focusComposer } from '../composer/focus-composer'
 import { getRunBarLabel } from '../runs/run-bar-label'
 import { StickyRunBar } from '../runs/sticky-run-bar'
 import { splitTaskTitle } from '../runs/task-entries'
@@ -15,12 +16,11 @@ const WELCOME_PLACEHOLDER = '输入任务，/ 调用技能，@ 引用素材或�
 
 /** The one composer of the page, with what stands above it. A draft survives the way from greeting to conversation. */
 export function ComposerArea({ chat, isNew }: { chat: PartnerChat; isNew: boolean }) {
-  const region = useRef<HTMLDivElement>(null)
   const openId = useAITaskStore(({ currentTask }) => currentTask?.id)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever opens a conversation wants to write in it.
-  useEffect(() => region.current?.querySelector<HTMLElement>('[contenteditable]')?.focus(), [openId])
+  useEffect(focusComposer, [openId])
   return (
-    <div ref={region} className={cn('mx-auto w-full max-w-202 shrink-0 px-6', isNew ? 'pt-6' : 'pb-4')}>
+    <div className={cn('mx-auto w-full max-w-202 shrink-0 px-6', isNew ? 'pt-6' : 'pb-4')}>
       {!isNew && (
         <div className="mb-1.5 flex h-7 items-center justify-between gap-6 pl-1">
           <ContextLine chat={chat} />

@@ -11,6 +11,7 @@ import { appToast } from '../../shell/feedback/toast'
 import { buildWorkspaceChatPath } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
 import { IconButton, Popover } from '../../ui'
+import { focusComposer } from '../composer/focus-composer'
 import { buildAwaitingItems } from '../runs/awaiting-items'
 import { RunPanel } from '../runs/run-panel'
 import { buildTaskEntries, isUnseenResult } from '../runs/task-entries'
@@ -23,7 +24,15 @@ import { useTimeline } from './use-open-conversation'
 export const TopBar = ({ chat }: { chat: PartnerChat }) => (
   <header className="flex h-12 shrink-0 items-center gap-1 px-3">
     <TaskList chat={chat} />
-    <IconButton label="开始新任务" icon={<SquarePen />} tooltipSide="bottom" onClick={chat.newConversation} />
+    <IconButton
+      label="开始新任务"
+      icon={<SquarePen />}
+      tooltipSide="bottom"
+      onClick={() => {
+        chat.newConversation()
+        focusComposer()
+      }}
+    />
     <span aria-hidden className="mx-2 h-4 w-px shrink-0 bg-border" />
     <Header chat={chat} />
     <RunButton chat={chat} />
@@ -70,7 +79,7 @@ function TaskList({ chat }: { chat: PartnerChat }) {
 }
 
 const BADGE_LOOK =
-  'absolute -top-1 -right-1.5 flex h-3.5 min-w-3.5 items-center justify-center rounded-full border-2 border-background bg-brand box-content px-0.5 font-medium text-[10px] text-brand-foreground leading-none tabular-nums'
+  'absolute -top-1.5 -right-2 flex h-3.5 min-w-3.5 items-center justify-center rounded-full border-2 border-background bg-brand box-content px-0.5 font-medium text-[10px] text-brand-foreground leading-none tabular-nums'
 
 function Header({ chat }: { chat: PartnerChat }) {
   const context = usePageState(chat.partner, state => state.context)

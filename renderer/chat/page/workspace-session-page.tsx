@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { Navigate, useParams, useSearchParams } from 'react-router'
 import { buildWorkspaceChatPath, normalizeWorkspaceSessionCode } from '../../shell/paths'
 import { AIWorkspace } from './ai-workspace'
@@ -10,19 +10,19 @@ export function WorkspaceSessionPage() {
   const [query, setQuery] = useSearchParams()
   const wkpCode = normalizeWorkspaceSessionCode(params.wkpCode)
   const sessionId = query.get('sessionId') ?? undefined
-  // Requests of other pages stand in the session storage, which tells nobody of its changes.
-  const [handled, setHandled] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read anew after each request.
-  const request = useMemo(() => wkpCode && readEntryRequest(wkpCode, query), [wkpCode, query, handled])
-
-  const forget = useCallback(
-    (used: EntryRequest) => {
-      const rest = forgetEntryRequest(used, query)
-      setHandled(count => count + 1)
-      if (rest.size !== query.size) setQuery(rest, { replace: true })
-    },
-    [query, setQuery],
+  const [storageReads, setStorageReads] = useState(0)
+  const search = query.toString()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the session storage tells nobody of its changes.
+  const request = useMemo(
+    () => (wkpCode ? readEntryRequest(wkpCode, new URLSearchParams(search)) : undefined),
+    [wkpCode, search, storageReads],
   )
+  const forget = (used: EntryRequest) => {
+    const rest = forgetEntryRequest(used, query)
+    // One of the two, so that the request is never read again in between.
+    if (rest.size < query.size) setQuery(rest, { replace: true })
+    else setStorageReads(count => count + 1)
+  }
 
   if (!wkpCode) {
     const action = query.get('createAgent') === '1' ? 'create-agent' : undefined
@@ -33,7 +33,7 @@ export function WorkspaceSessionPage() {
       key={`${wkpCode}|${sessionId}`}
       wkpCode={wkpCode}
       sessionId={sessionId}
-      request={request || undefined}
+      request={request}
       onRequestUsed={forget}
     />
   )

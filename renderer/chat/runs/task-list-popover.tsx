@@ -1,6 +1,7 @@
 import { ChevronRight, Inbox, SquarePen, Trash2 } from 'lucide-react'
-import { type ReactElement, useState } from 'react'
+import { type ReactElement, useRef, useState } from 'react'
 import { Badge, Button, cn, EmptyState, IconButton, Popover } from '../../ui'
+import { focusComposer } from '../composer/focus-composer'
 import { groupTaskEntries, type TaskGroup, type TaskListEntry, type TaskListGroup } from './task-entries'
 
 const DEFAULT_COLLAPSED_GROUPS: readonly TaskGroup[] = ['最近 7 天', '更早']
@@ -28,9 +29,16 @@ export function TaskListPopover(props: TaskListPopoverProps) {
   const [armedId, setArmedId] = useState<string>()
   const groups = open ? groupTaskEntries(entries, attentionOnly) : []
   const unread = entries.filter(entry => entry.unread).length
+  const hasChosen = useRef(false)
   const change = (next: boolean) => {
+    hasChosen.current = false
     if (!next) setArmedId(undefined)
     onOpenChange(next)
+  }
+  const choose = (act: () => void) => {
+    act()
+    change(false)
+    hasChosen.current = true
   }
   const toggle = (name: TaskGroup) => {
     const next = new Set(collapsed)
@@ -47,6 +55,13 @@ export function TaskListPopover(props: TaskListPopoverProps) {
       sideOffset={6}
       trigger={trigger}
       className="flex max-h-[60vh] flex-col p-0"
+      contentProps={{
+        onCloseAutoFocus: event => {
+          if (!hasChosen.current) return
+          event.preventDefault()
+          focusComposer()
+        },
+      }}
     >
       <header className="flex h-11 shrink-0 items-center gap-2 border-b pr-2 pl-4">
         <h2 className="flex-1 font-semibold text-base">任务</h2>
@@ -61,14 +76,7 @@ export function TaskListPopover(props: TaskListPopoverProps) {
             {attentionOnly ? '显示全部' : `${unread} 条新结果`}
           </Button>
         )}
-        <IconButton
-          label="开始新任务"
-          icon={<SquarePen />}
-          onClick={() => {
-            props.onNew()
-            change(false)
-          }}
-        />
+        <IconButton label="开始新任务" icon={<SquarePen />} onClick={() => choose(props.onNew)} />
       </header>
       <div className="min-h-0 overflow-y-auto p-1.5">
         {groups.length === 0 && (
@@ -86,10 +94,7 @@ export function TaskListPopover(props: TaskListPopoverProps) {
                 entry={entry}
                 active={entry.id === activeId}
                 armed={entry.id === armedId}
-                onOpen={() => {
-                  props.onSelect(entry.id)
-                  change(false)
-                }}
+                onOpen={() => choose(() => props.onSelect(entry.id))}
                 onArm={() => setArmedId(entry.id)}
                 onDelete={() => {
                   setArmedId(undefined)

@@ -1,8 +1,7 @@
-import { Copy, Globe, Image } from 'lucide-react'
-import { useState } from 'react'
+import { Copy, Globe } from 'lucide-react'
+import { LoadPicturesButton, useNetworkPictures } from '../../rich-content/overlays/network-pictures'
 import { Button, ErrorNote, SandboxedFrame, Spinner } from '../../ui'
 import { copyText } from './copy-text'
-import { hasNetworkPictures } from './network-pictures'
 import { PreviewFrame } from './preview-frame'
 
 export interface SessionArtifactHtmlOverlayProps {
@@ -23,8 +22,7 @@ export function SessionArtifactHtmlOverlay({
   loading,
   error,
 }: SessionArtifactHtmlOverlayProps) {
-  const [agreed, setAgreed] = useState('')
-  const networkPictures = agreed === content
+  const pictures = useNetworkPictures()
   return (
     <PreviewFrame
       open={open}
@@ -34,11 +32,7 @@ export function SessionArtifactHtmlOverlay({
       title={title}
       actions={
         <>
-          {!networkPictures && hasNetworkPictures(content) && (
-            <Button variant="ghost" size="sm" icon={<Image />} onClick={() => setAgreed(content)}>
-              加载网络图片
-            </Button>
-          )}
+          <LoadPicturesButton pictures={pictures} html={content} />
           <Button
             variant="ghost"
             size="sm"
@@ -59,7 +53,7 @@ export function SessionArtifactHtmlOverlay({
       ) : error ? (
         <ErrorNote className="m-auto max-w-120 pr-4">{error}</ErrorNote>
       ) : (
-        <SandboxedFrame html={content} title={title} networkPictures={networkPictures} className="flex-1" />
+        <SandboxedFrame html={content} title={title} networkPictures={pictures.areShown} className="flex-1" />
       )}
     </PreviewFrame>
   )

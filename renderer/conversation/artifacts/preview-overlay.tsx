@@ -1,16 +1,17 @@
 import { FileSpreadsheet, Files, FileText, FileVideo } from 'lucide-react'
 import { type ReactNode, useMemo } from 'react'
 import { CodePreviewOverlay } from '../../rich-content/overlays/code-preview-overlay'
+import { ImagePreviewOverlay } from '../../rich-content/overlays/image-preview-overlay'
 import { JSONPreviewOverlay } from '../../rich-content/overlays/json-preview-overlay'
+import { PDFPreviewOverlay } from '../../rich-content/overlays/pdf-preview-overlay'
 import { type PlatformActions, PlatformProvider, usePlatform } from '../../rich-content/platform'
 import { pageGlobals } from '../../shell/bridge/bridge'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
-import { openArtifactFile, revealArtifactFile } from './artifact-files'
+import { openArtifactFile, readArtifactBinary, readArtifactDataUrl, revealArtifactFile } from './artifact-files'
 import { type ArtifactKind, type ArtifactView, getArtifactBadgeLabel, getArtifactDisplayTitle } from './artifact-view'
 import { SessionArtifactMarkdownOverlay } from './document-reader'
 import { SessionArtifactHtmlOverlay } from './html-preview'
-import { ImagePreview, PdfPreview } from './media-previews'
 import { SessionArtifactOpenOnlyOverlay } from './open-only-panel'
 import { useArtifactTextContent } from './use-artifact-text'
 
@@ -22,7 +23,7 @@ export interface SessionArtifactPreviewOverlayProps {
 
 /** Shows a delivered file over the window, each kind in its own way. */
 export const SessionArtifactPreviewOverlay = ({ artifact, onClose }: SessionArtifactPreviewOverlayProps) =>
-  artifact && <ArtifactPreview artifact={artifact} onClose={onClose} />
+  artifact && <ArtifactPreview key={artifact.id} artifact={artifact} onClose={onClose} />
 
 const OPEN_ONLY: Partial<Record<ArtifactKind, { icon: ReactNode; description: string }>> = {
   spreadsheet: {
@@ -36,7 +37,7 @@ const OPEN_ONLY: Partial<Record<ArtifactKind, { icon: ReactNode; description: st
 function ArtifactPreview({ artifact, onClose }: { artifact: ArtifactView; onClose: () => void }) {
   const { content, jsonData, error, loading } = useArtifactTextContent(artifact)
   const host = usePlatform()
-  const { platform, openFile } = useMemo(() => actionsFor(artifact, host), [artifact, host])
+  const { platform, openFile, loadDataUrl, loadBytes } = useMemo(() => actionsFor(artifact, host), [artifact, host])
   const { kind, language } = artifact
   const shownContent = loading ? '正在读取文件…' : content
   const title = getArtifactDisplayTitle(artifact)
@@ -48,7 +49,7 @@ function ArtifactPreview({ artifact, onClose }: { artifact: ArtifactView; onClos
     badgeLabel: getArtifactBadgeLabel(kind),
     onOpenFile: openFile,
   }
-  const overlay = { isOpen: true, onClose, filePath: title, theme: 'light' } as const
+  const overlay = { isOpen: true, onClose, filePath: title }
 
   const openOnly = OPEN_ONLY[kind]
   if (openOnly) return <SessionArtifactOpenOnlyOverlay {...file} {...openOnly} />
@@ -77,13 +78,20 @@ function ArtifactPreview({ artifact, onClose }: { artifact: ArtifactView; onClos
   return (
     <PlatformProvider actions={platform}>
       {kind === 'image' ? (
-        <ImagePreview artifact={artifact} onClose={onClose} />
+        <ImagePreviewOverlay {...overlay} title={artifact.title} loadDataUrl={loadDataUrl} />
       ) : kind === 'pdf' ? (
-        <PdfPreview artifact={artifact} onClose={onClose} />
+        <PDFPreviewOverlay {...overlay} loadPdfData={loadBytes} />
       ) : jsonData !== undefined && !error ? (
-        <JSONPreviewOverlay {...overlay} title={title} data={jsonData} />
+        <JSONPreviewOverlay {...overlay} theme="light" title={title} data={jsonData} />
       ) : (
-        <CodePreviewOverlay {...overlay} content={shownContent} language={language} mode="read" error={error} />
+        <CodePreviewOverlay
+          {...overlay}
+          theme="light"
+          content={shownContent}
+          language={language}
+          mode="read"
+          error={error}
+        />
       )}
     </PlatformProvider>
   )
@@ -93,6 +101,8 @@ function actionsFor(artifact: ArtifactView, host: PlatformActions) {
   const openFile = () => tell(openArtifactFile(artifact), '打开文件失败')
   return {
     openFile,
+    loadDataUrl: () => readArtifactDataUrl(artifact),
+    loadBytes: () => readArtifactBinary(artifact),
     // The views name the file by its title, which leads nowhere on the disk.
     platform: {
       ...host,

@@ -124,7 +124,7 @@ function Conversation({
 
   return (
     <>
-      <ScrollArea ref={scroller} label="对话内容" className="flex-1" {...readerEvents}>
+      <ScrollArea ref={scroller} label="对话内容" className="relative flex-1" {...readerEvents}>
         <div ref={column} className="mx-auto flex w-full max-w-202 flex-col gap-6 px-6 py-6">
           {turns.slice(first).map((turn, index) => {
             const isActiveTurn = first + index === turns.length - 1

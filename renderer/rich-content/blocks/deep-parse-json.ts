@@ -23,8 +23,8 @@ export function deepParseJson(value: unknown): unknown {
 }
 
 /** The text of a value that `parseJson` has read. */
-export const writeJson = (value: unknown): string =>
-  JSON.stringify(value, (_key, part) => (typeof part === 'bigint' ? exactly(part) : part), 2)
+export const writeJson = (value: unknown, indent = 2): string =>
+  JSON.stringify(value, (_key, part) => (typeof part === 'bigint' ? exactly(part) : part), indent)
 
 // The type library of the pages is older than their browser.
 const exactly = (number: bigint) => (JSON as JSON & { rawJSON(text: string): unknown }).rawJSON(String(number))

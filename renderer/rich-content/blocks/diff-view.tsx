@@ -20,6 +20,7 @@ for (const mode of ['light', 'dark'] as const)
   })
 
 const LOOK = {
+  '--diffs-header-font-family': 'var(--font-sans)',
   '--diffs-font-family': 'var(--font-mono)',
   '--diffs-font-size': '13px',
   '--diffs-line-height': '1.6',
@@ -27,7 +28,7 @@ const LOOK = {
 
 /** The changes of a diff line by line, in one column. Fetched when the first diff shows. */
 export default function DiffView({ code, className }: RichBlockProps) {
-  const files = useMemo(() => parsePatchFiles(ensureUnifiedDiffFormat(code)).flatMap(patch => patch.files), [code])
+  const files = useMemo(() => read(code), [code])
   if (files.length === 0) throw new Error('No file in this diff')
   const isDark = document.documentElement.classList.contains('dark')
   const options = {
@@ -44,10 +45,13 @@ export default function DiffView({ code, className }: RichBlockProps) {
     disableLineNumbers: !/^@@ -\d/m.test(code),
   } as const
   return (
-    <div className={cn(
+    <div
+      className={cn(
         'overflow-hidden rounded-lg border bg-foreground-3 [font-variant-ligatures:none] [text-autospace:no-autospace]',
         className,
-      )} style={LOOK}>
+      )}
+      style={LOOK}
+    >
       {files.map((file, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: files of a diff only join at its end.
         <FileDiff key={index} fileDiff={file} options={options} disableWorkerPool />
@@ -55,3 +59,7 @@ export default function DiffView({ code, className }: RichBlockProps) {
     </div>
   )
 }
+
+// The viewer would move lines beside others that look alike; a diff is read as it was written.
+const read = (code: string) =>
+  parsePatchFiles(ensureUnifiedDiffFormat(code), { disableLineMatching: true }).flatMap(({ files }) => files)

@@ -18,9 +18,9 @@ export interface JsonTreeProps {
 
 const SHORT_TEXT = 100
 /** A list shows this many of its entries at a time. */
-const PORTION = 200
+const PORTION = 100
 /** With more values than this, a tree does not open as a whole. */
-const MANY_VALUES = 2_000
+const MANY_VALUES = 1_000
 
 /** A JSON value whose objects and lists open and close. Each part of it can be copied. */
 export const JsonTree = ({ value, openLevels = Number.POSITIVE_INFINITY, theme, className }: JsonTreeProps) => (

@@ -25,3 +25,9 @@ export const refuseNetwork = (html: string) =>
 const afterDoctype = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0].length ?? 0
 
 const insert = (text: string, place: number, part: string) => text.slice(0, place) + part + text.slice(place)
+
+/** Whether the document would lack something that only the network can give. */
+export const hasNetworkPictures = (html: string) =>
+  /<(?:img|image|source|input|video)\b[^>]*?\s(?:src|srcset|href|poster)\s*=\s*["']?\s*(?:https?:)?\/\/|url\(\s*["']?\s*(?:https?:)?\/\//i.test(
+    html,
+  )

@@ -88,11 +88,10 @@ function getArtifactTitle(body: string): string {
 }
 
 export function getLastUserQuestionText(items: readonly ConversationTimelineView[], skillNames: SkillNames): string {
-  for (const { kind, content = '' } of items.toReversed()) {
-    const text = kind === 'user' && toShortLine(content, skillNames)
-    if (text) return text
-  }
-  return ''
+  const textOf = ({ kind, content = '' }: ConversationTimelineView) =>
+    kind === 'user' ? toShortLine(content, skillNames) : ''
+  const last = items.findLast(textOf)
+  return last ? textOf(last) : ''
 }
 
 /** In one line of at most 36 characters. */

@@ -1,0 +1,153 @@
+import { Globe } from 'lucide-react'
+import { useCallback, useMemo, useRef, useState } from 'react'
+import { t } from '../../shell/i18n'
+import { cn, SandboxedFrame, Spinner } from '../../ui'
+import type { FilePreviewItem } from '../blocks/files/file-fence'
+import { type FileReader, failureMessage, useFiles } from '../blocks/files/use-files'
+import { CopyButton } from './header/copy-button'
+import { ItemNavigator } from './header/item-navigator'
+import { LoadPicturesButton, useNetworkPictures } from './network-pictures'
+import { PreviewOverlay } from './preview-overlay'
+import { useOverlayItem } from './use-overlay-item'
+
+export interface HTMLPreviewOverlayProps {
+  isOpen: boolean
+  onClose: () => void
+  items?: readonly FilePreviewItem[]
+  /** One page that lies in no file, in place of items. */
+  html?: string
+  /** Texts that the host already holds, by their paths. */
+  contentCache?: Readonly<Record<string, string>>
+  /** Reads an item's text. */
+  onLoadContent?: FileReader<string>
+  initialIndex?: number
+  title?: string
+}
+
+const SINGLE = '__single__'
+
+/** A page as high as it is, over the whole window. */
+export function HTMLPreviewOverlay({
+  isOpen,
+  onClose,
+  items = [],
+  html,
+  contentCache,
+  onLoadContent,
+  initialIndex = 0,
+  title,
+}: HTMLPreviewOverlayProps) {
+  const pages = items.length > 0 ? items : html === undefined ? [] : [{ src: SINGLE }]
+  const { index, select } = useOverlayItem(isOpen, initialIndex, pages.length)
+  const page = pages[index]
+  const path = page?.src ?? ''
+  const known = path === SINGLE ? html : contentCache?.[path]
+  const { files, isReading, failures } = useFiles(isOpen && path && known === undefined ? [path] : [], onLoadContent)
+  const text = known ?? files.get(path)
+  const pictures = useNetworkPictures()
+  const name = page?.label ?? title ?? 'HTML Preview'
+  return (
+    <PreviewOverlay
+      isOpen={isOpen}
+      onClose={onClose}
+      typeBadge={{ icon: <Globe />, label: 'HTML', variant: 'blue' }}
+      title={title ?? name}
+      headerActions={
+        <>
+          <LoadPicturesButton pictures={pictures} html={text} />
+          <ItemNavigator items={pages} activeIndex={index} onSelect={select} size="md" />
+          <CopyButton content={text ?? ''} />
+        </>
+      }
+    >
+      {text !== undefined ? (
+        <PageCard key={path} html={text} title={name} networkPictures={pictures.areShown} onEscape={onClose} />
+      ) : isReading ? (
+        <p className="flex items-center justify-center gap-2 text-muted-foreground">
+          <Spinner decorative />
+          {t('common.loading')}
+        </p>
+      ) : (
+        <p role="alert" className="px-6 text-center text-muted-foreground">
+          {failureMessage(failures, 'Failed to load content')}
+        </p>
+      )}
+    </PreviewOverlay>
+  )
+}
+
+interface PageCardProps {
+  html: string
+  title: string
+  networkPictures: boolean
+  onEscape: () => void
+}
+
+const SMALLEST_HEIGHT = 400
+const SIDES = 128
+
+/** Shows nothing until the page is measured, since a first guess would jump. */
+function PageCard(props: PageCardProps) {
+  const [isMeasured, setMeasured] = useState(false)
+  const [width, setWidth] = useState<number>()
+  const [height, setHeight] = useState(() => window.innerHeight - 200)
+  const page = useRef<HTMLIFrameElement>(null)
+
+  const sizes = useMemo(
+    () => new ResizeObserver(() => page.current && setHeight(known => measureHeight(page.current) ?? known)),
+    [],
+  )
+  const watchWidth = useCallback(
+    (card: HTMLDivElement | null) => {
+      if (card) sizes.observe(card)
+      return () => sizes.disconnect()
+    },
+    [sizes],
+  )
+  return (
+    <div
+      className={cn(
+        'mx-auto w-full rounded-lg bg-white px-16 pt-6 pb-9 shadow-card transition-opacity duration-200 ease-in',
+        !isMeasured && 'opacity-0',
+      )}
+      style={{ maxWidth: width && width + SIDES }}
+    >
+      <div ref={watchWidth}>
+        <SandboxedFrame
+          {...props}
+          ref={page}
+          style={{ height: Math.max(height, SMALLEST_HEIGHT) }}
+          onLoad={frame => {
+            setWidth(measureWidth(frame))
+            setHeight(known => measureHeight(frame) ?? known)
+            setMeasured(true)
+          }}
+        />
+      </div>
+    </div>
+  )
+}
+
+/** How wide the page would like to be. It loses its own scroll bars, since the window scrolls it as a whole. */
+function measureWidth(frame: HTMLIFrameElement): number | undefined {
+  const { body, documentElement: root } = frame.contentDocument ?? {}
+  if (!body || !root) return undefined
+  root.style.overflow = 'hidden'
+  body.style.overflow = 'hidden'
+  const { width } = root.style
+  root.style.width = 'fit-content'
+  const natural = Math.max(root.offsetWidth, body.scrollWidth)
+  root.style.width = width
+  return natural || undefined
+}
+
+function measureHeight(frame: HTMLIFrameElement | null): number | undefined {
+  const { body, documentElement: root } = frame?.contentDocument ?? {}
+  if (!frame || !body || !root) return undefined
+  // A page that is as high as its window would otherwise grow with each look.
+  const { height } = frame.style
+  frame.style.height = `${SMALLEST_HEIGHT}px`
+  const natural = Math.max(root.offsetHeight, body.scrollHeight)
+  frame.style.height = height
+  return natural
+}
