@@ -18,11 +18,13 @@ export const worstTexts = (): Record<string, string> => ({
   distinctPaths: Array.from({ length: 12_000 }, (_, index) => `a/${index}`)
     .join(' ')
     .slice(0, LENGTH),
+  foreignPaths: Array.from({ length: 900 }, (_, index) => `../${index}/a`).join(' '),
   deepPath: repeat('a/'),
   parentFolders: `cp a ${repeat('../')}`,
   slashes: repeat('/'),
   homeFolders: `cp ${repeat('~/a ')}`,
   variables: repeat('$a '),
+  unsetVariables: `rm -rf ${repeat('$a/ ')}`,
   assignments: repeat('A=/a '),
   commands: repeat('ls;'),
   pipeline: repeat('cat|'),

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdir, readFile, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { debug } from '../../shell/logging/debug-logger'
+import { log } from '../../shell/logging/product-log'
 import { writeFileAtomic } from '../../store/atomic-write'
 import { SALT_SIZE } from './credential-cipher'
 import { type CredentialDocument, openCredentialFile, sealCredentialFile } from './credential-file'
@@ -79,7 +80,13 @@ export class SecureStorageBackend {
   async #open(): Promise<OpenFile> {
     const path = join(resolveSecurityHome(), 'credentials.enc')
     if (this.#file?.path === path && this.#file.document) return this.#file
+    const wasUnreadable = this.#file?.isUnreadable
     this.#file = await readCredentialFile(path)
+    if (this.#file.isUnreadable && !wasUnreadable) {
+      log.warn(
+        `[SecureStorage] ${path} is damaged or belongs to another machine. Its secrets have to be entered again.`,
+      )
+    }
     return this.#file
   }
 

@@ -71,7 +71,7 @@ const block = (reason: string): PreToolUseCheckResult => ({ type: 'block', reaso
 
 /** Whether the call may be made at all, whatever its input names. */
 function checkAdmission(call: Call): PreToolUseCheckResult | undefined {
-  const { context, mode, command } = call
+  const { context, mode, command, permissionsContext, toolCwd } = call
   const { toolName, input, sessionId, prerequisiteManager, onDebug } = context
   if (toolName === 'Bash' && input.dangerouslyDisableSandbox === true && !call.isNativeFullAccess) {
     return block(
@@ -79,12 +79,11 @@ function checkAdmission(call: Call): PreToolUseCheckResult | undefined {
         '`dangerouslyDisableSandbox` cannot be used from AI tool calls. Run the command in the normal sandboxed Bash path, or ask the user to perform the unsandboxed action outside Korvane.',
     )
   }
-  const catastrophe = command === undefined ? undefined : getCatastrophicCommandViolation(command)
+  const catastrophe = command === undefined ? undefined : getCatastrophicCommandViolation(command, toolCwd)
   if (catastrophe) {
     onDebug?.('Hard safety fence blocked a machine-level destructive command.')
     return block(catastrophe.reason)
   }
-  const { permissionsContext, toolCwd } = call
   const { plansFolderPath, dataFolderPath } = context
   const gate = shouldAllowToolInMode(toolName, input, mode, {
     plansFolderPath,

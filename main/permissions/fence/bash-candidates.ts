@@ -128,6 +128,9 @@ class CandidateCollector {
     const onlyPrints = executableIndex === 0 && PRINTS_ITS_WORDS.test(name) && !command.isPiped
     // Without a target it goes home.
     if (name === 'cd' && texts.length === executableIndex + 1) this.add({ ...PLAIN, text: '~', kind: 'word' }, folders)
+    if (name === 'ps' && showsEnvironments(texts.slice(executableIndex + 1))) {
+      this.add({ ...PLAIN, text: '/proc/self/environ', kind: 'mention' }, folders)
+    }
     const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
     for (const word of words) {
       if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
@@ -233,6 +236,10 @@ class CandidateCollector {
     }
   }
 }
+
+/** "ps e" prints the variables of every process, "ps -e" does not. */
+const showsEnvironments = (args: readonly string[]): boolean =>
+  args.some((arg, index) => /^(?:(?=.*e)[acefghjlmrsuvwx]+|-E)$/.test(arg) && !args[index - 1]?.startsWith('-'))
 
 function readFileUrl(url: string): string | undefined {
   try {

@@ -1,4 +1,4 @@
-import { hasCriticalTarget, isRawDiskTarget, normalizeTarget } from './critical-targets'
+import { hasCriticalTarget, isDiskDevice, isRawDiskTarget, normalizeTarget } from './critical-targets'
 import { getSources } from './whole-folders'
 
 const HELP_OR_DRY_RUN = /^(?:--help|-h|-\?|\/\?|help|--version|-whatif)$/i
@@ -21,20 +21,21 @@ export function isCatastrophicSystemCommand(
   if (args.some(arg => HELP_OR_DRY_RUN.test(arg) && !isHaltFlag(arg))) return false
   if (name.startsWith('mkfs.')) return hasRawDisk()
   switch (name) {
-    case 'blkdiscard':
     case 'format':
     case 'format.com':
-    case 'mke2fs':
     case 'mkfs':
+      return hasRawDisk()
+    case 'blkdiscard':
+    case 'mke2fs':
     case 'mkswap':
     case 'shred':
     case 'tee':
     case 'truncate':
-      return hasRawDisk()
+      return args.some(arg => isDiskDevice(arg, folders))
     case 'wipefs':
       return has(/^(?:-[a-z]*[ao]|--all|--offset)/) && hasRawDisk()
     case 'cp':
-      return isRawDiskTarget(args.at(-1) ?? '', folders)
+      return isDiskDevice(args.at(-1) ?? '', folders)
     case 'cfdisk':
     case 'fdisk':
     case 'gdisk':

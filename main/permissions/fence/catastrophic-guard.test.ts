@@ -78,7 +78,7 @@ describe('on Windows', () => {
     expect(isRefusedOnWindows(command)).toBe(true)
   })
 
-  it.each(['rd /s /q dist', 'Remove-Item -Recurse -Force .\\dist', 'copy a C:\\', 'dotnet format'])(
+  it.each(['rd /s /q dist', 'Remove-Item -Recurse -Force .\\dist', 'copy a C:\\', 'cp a /d/', 'dotnet format'])(
     '%s passes',
     command => {
       expect(isRefusedOnWindows(command)).toBe(false)

@@ -1,8 +1,9 @@
+import { expandShellBraceCandidates } from '../shell/brace-expansion'
 import { executableName, getShellSegmentExecutableIndex, PRINTS_ITS_WORDS } from '../shell/executables'
 import { tokenizeShellSegment } from '../shell/segments'
 import type { LexedShell } from '../shell/tokens'
 import { isCatastrophicRemoval, isCatastrophicSystemCommand } from './catastrophic-commands'
-import { isRawDiskTarget, normalizeTarget } from './critical-targets'
+import { isDiskDevice, normalizeTarget } from './critical-targets'
 import { type CommandReading, type PlacedCommand, readPlacedCommands } from './placed-commands'
 
 export interface CatastrophicCommandViolation {
@@ -15,28 +16,39 @@ const REASON =
 
 /**
  * The one fence that no mode and no approval lifts: whatever would erase a disk, stop the machine or wipe the system or
- * the user's home folder. It knows commands by their text and never looks at files.
+ * the user's home folder. It knows commands by their text and never looks at files. The folder is the one in which the
+ * command will run, if that is known.
  */
-export function getCatastrophicCommandViolation(command: string): CatastrophicCommandViolation | undefined {
+export function getCatastrophicCommandViolation(
+  command: string,
+  folder = '',
+): CatastrophicCommandViolation | undefined {
   // Windows programs take these backslashes as they are, while the shell would drop them.
-  const text = command.replace(/(?:\b[A-Za-z]:|~|%USERPROFILE%|\$env:USERPROFILE)\\[^\s'"]*/gi, path =>
-    path.replaceAll('\\', '/'),
-  )
+  const text = command
+    .replace(/(?:\b[A-Za-z]:|~|%USERPROFILE%|\$env:USERPROFILE)\\[^\s'"]*/gi, path => path.replaceAll('\\', '/'))
+    // Shells differ on this operator, and where the output goes doesn't matter here.
+    .replaceAll('&>', ' >')
   const reading = readPlacedCommands(text, {
-    start: '',
-    enter: (folder, target) => normalizeTarget(target, folder),
+    start: folder,
+    enter: (from, target) => normalizeTarget(target, from),
     exists: () => false,
   })
   const isCatastrophic =
     reading.isExcessive ||
     reading.commands.some(placed => isCatastrophicPlacedCommand(placed, reading.variables)) ||
-    reading.unread.some(({ text: unread, folders }) => isCatastrophicCommand(tokenizeShellSegment(unread), folders))
+    reading.unread.some(({ text: unread, folders }) => isCatastrophicText(unread, folders))
   return isCatastrophic ? { reason: REASON } : undefined
 }
 
+/** Of a command that can't be read with certainty the quotes may hide something, and the variables may be empty. */
+const isCatastrophicText = (text: string, folders: readonly string[]): boolean =>
+  [text, text.replace(/['"\\]|\$\{?[\w@*]+\}?/g, '')].some(reading =>
+    isCatastrophicCommand(tokenizeShellSegment(reading), folders),
+  )
+
 function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandReading['variables']): boolean {
   const { words, texts, redirects, folders } = command
-  if (redirects.some(({ operator, target }) => operator.includes('>') && isRawDiskTarget(target.text, folders)))
+  if (redirects.some(({ operator, target }) => operator.includes('>') && isDiskDevice(target.text, folders)))
     return true
   const inputs = readPrintedArguments(command)
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
@@ -44,7 +56,8 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   return [variables.substitute, variables.substituteUnsetAsEmpty].some(substitute => {
     const substituted = words.flatMap(word => {
       const values = substitute.call(variables, word)
-      return values.length > 0 ? values.flatMap(value => value.split(/\s+/)) : [word.text]
+      const texts = values.length > 0 ? values.flatMap(value => value.split(/\s+/)) : [word.text]
+      return texts.flatMap(value => expandShellBraceCandidates(value) ?? [value])
     })
     return isCatastrophicCommand([...substituted, ...inputs], folders)
   })

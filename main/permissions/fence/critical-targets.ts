@@ -25,7 +25,7 @@ const CRITICAL_SYSTEM_PATHS = [
 const HOME = /^(?:~(?=$|[/\\])|(?:\$HOME|\$\{HOME\}|\$(?:env:)?USERPROFILE|%USERPROFILE%)(?=$|[/\\*]))/i
 
 /** The home folder of the named user, or everything in it. */
-const NAMED_HOME = /^~[^/\\+-][^/\\]*(?:[/\\][.*]*)*$/
+const NAMED_HOME = /^~[A-Za-z_][\w.-]*(?:[/\\][.*]*)*$/
 
 /** A path with slashes, its ".." and the home folder resolved; relative when the folder is not known. */
 export function normalizeTarget(text: string, folder: string): string {
@@ -71,8 +71,13 @@ const matches = (component: string, name: string): boolean =>
     ? compileShellPathComponentPattern(component)(name)
     : component.toLowerCase() === name.toLowerCase()
 
-const RAW_DISK = /^(?:\/dev\/(?:r?disk|sd|hd|vd|xvd|nvme|mmcblk|mapper\/)|[A-Za-z]:\/?$)/i
+const DISK_DEVICE = /^\/dev\/(?:r?disk|sd|hd|vd|xvd|nvme|mmcblk|mapper\/)/i
 
-export const isRawDiskTarget = (argument: string, folders: readonly string[]): boolean =>
+/** Whether an argument is the file behind which a disk lies. */
+export const isDiskDevice = (argument: string, folders: readonly string[]): boolean =>
   /^[/\\]+\.[/\\]?physicaldrive/i.test(argument) ||
-  folders.some(folder => RAW_DISK.test(normalizeTarget(argument, folder)))
+  folders.some(folder => DISK_DEVICE.test(normalizeTarget(argument, folder)))
+
+/** The same, or a whole drive of Windows. */
+export const isRawDiskTarget = (argument: string, folders: readonly string[]): boolean =>
+  isDiskDevice(argument, folders) || folders.some(folder => /^[A-Za-z]:\/?$/.test(normalizeTarget(argument, folder)))

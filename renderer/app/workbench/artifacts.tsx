@@ -18,6 +18,7 @@ export function Artifacts() {
   })
   const [opened, setOpened] = useState<ArtifactView>()
   const [path, setPath] = useState('')
+  const [showsPdf, setShowsPdf] = useState(false)
   return (
     <Group id="artifacts" title="交付文件">
       <Line title="SessionArtifactStrip">
@@ -43,7 +44,11 @@ export function Artifacts() {
           加入文件
         </Button>
       </Line>
-      <Line title="PdfFrame">{pdf && <PdfFrame artifact={pdf} className="h-90 max-w-190 border" />}</Line>
+      <Line title="PdfFrame">
+        {/* The browser's viewer takes a process of its own. */}
+        <Button onClick={() => setShowsPdf(!showsPdf)}>显示 PDF</Button>
+        {showsPdf && pdf && <PdfFrame artifact={pdf} className="h-90 max-w-190 border" />}
+      </Line>
     </Group>
   )
 }

@@ -12,6 +12,7 @@ import { Layers } from './layers'
 import { Pages } from './pages'
 import { RichBlocks } from './rich-blocks'
 import { RichContent } from './rich-content'
+import { FilePreviews, HostileBlocks, Tables } from './rich-files'
 import { TurnCards } from './turn-card'
 
 const GROUPS = [
@@ -23,6 +24,9 @@ const GROUPS = [
   { id: 'pages', title: '页面与图片', View: Pages },
   { id: 'rich-content', title: '富文本', View: RichContent },
   { id: 'rich-blocks', title: '图表、改动与数据', View: RichBlocks },
+  { id: 'tables', title: '表格', View: Tables },
+  { id: 'file-previews', title: '文件预览', View: FilePreviews },
+  { id: 'hostile-blocks', title: '外来的富内容', View: HostileBlocks },
   { id: 'conversation', title: '对话', View: Conversation },
   { id: 'turn-card', title: '回合', View: TurnCards },
   { id: 'artifacts', title: '交付文件', View: Artifacts },

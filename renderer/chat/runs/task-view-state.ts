@@ -70,9 +70,6 @@ export function isTaskUnread(
 export const needsAttention = ({ status, unread }: { status: string; unread: boolean }): boolean =>
   unread && isTerminalTaskStatus(status)
 
-export const countTaskAttention = (items: readonly { status: string; unread: boolean }[]): number =>
-  items.filter(needsAttention).length
-
 export function formatAttentionBadge(count: number): string | undefined {
   if (count <= 0) return undefined
   return count > BADGE_CAP ? `${BADGE_CAP}+` : String(count)

@@ -6,6 +6,7 @@ import type { TaskPermissionRequest } from '../../shell/bridge/task-records'
 import { cn, EmptyState, IconButton, ScrollArea } from '../../ui'
 import type { ArtifactHandler } from '../artifacts/artifact-menu'
 import type { ArtifactPlacement, ArtifactView } from '../artifacts/artifact-view'
+import { SessionArtifactPreviewOverlay } from '../artifacts/preview-overlay'
 import { PermissionCard } from '../cards/permission-card'
 import { UserInputRequestCard } from '../cards/question-card'
 import { getRuntimePreviewState } from '../model/process-label'
@@ -104,7 +105,7 @@ function Conversation({
   const planId = useMemo(() => getLatestActionablePlanId(items), [items])
   const artifacts = useMemo(() => groupArtifacts(conversationArtifactPlacements), [conversationArtifactPlacements])
   const [keepList] = useState(keepArtifactLists)
-  const [, setPreviewed] = useState<ArtifactView>()
+  const [previewed, setPreviewed] = useState<ArtifactView>()
   const acceptPlan = useSteadyHandler(onAcceptPlan)
   const openAgentRun = useSteadyHandler(onAgentRunClick)
   const openArtifact = useSteadyHandler(onArtifactPreview ?? setPreviewed)
@@ -154,6 +155,7 @@ function Conversation({
           {question && <UserInputRequestCard request={question} onRespond={onUserInputRespond} />}
         </div>
       </ScrollArea>
+      <SessionArtifactPreviewOverlay artifact={previewed} onClose={() => setPreviewed(undefined)} />
       {isAway && (
         <ScrollToBottom
           isAsked={Boolean(permission || question)}

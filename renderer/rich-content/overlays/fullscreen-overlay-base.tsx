@@ -1,6 +1,6 @@
 import { Dialog } from 'radix-ui'
 import { type ReactNode, useEffect } from 'react'
-import { cn } from '../../ui'
+import { cn, useFocusReturn } from '../../ui'
 import { usePlatform } from '../platform'
 import {
   HEADER_HEIGHT,
@@ -37,13 +37,18 @@ export function FullscreenOverlayBase({
     onSetTrafficLightsVisible(false)
     return () => onSetTrafficLightsVisible(true)
   }, [isOpen, onSetTrafficLightsVisible])
+  const { onOpenAutoFocus, onCloseAutoFocus } = useFocusReturn()
   const hasHeader = hasOverlayHeader(head)
   return (
     <Dialog.Root open={isOpen} onOpenChange={open => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Content
           aria-describedby={undefined}
-          onOpenAutoFocus={event => event.preventDefault()}
+          onOpenAutoFocus={event => {
+            onOpenAutoFocus()
+            event.preventDefault()
+          }}
+          onCloseAutoFocus={onCloseAutoFocus}
           className={cn(
             'window-no-drag fixed inset-0 z-(--z-fullscreen) bg-foreground-3 text-foreground text-sm outline-none duration-150 data-[state=closed]:animate-out data-[state=open]:animate-in data-[state=closed]:fade-out-0 data-[state=open]:fade-in-0',
             className,

@@ -1,5 +1,5 @@
 import { Globe } from 'lucide-react'
-import { useCallback, useMemo, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import { t } from '../../shell/i18n'
 import { cn, SandboxedFrame, Spinner } from '../../ui'
 import type { FilePreviewItem } from '../blocks/files/file-fence'
@@ -93,16 +93,18 @@ function PageCard(props: PageCardProps) {
   const [height, setHeight] = useState(() => window.innerHeight - 200)
   const page = useRef<HTMLIFrameElement>(null)
 
-  const sizes = useMemo(
-    () => new ResizeObserver(() => page.current && setHeight(known => measureHeight(page.current) ?? known)),
-    [],
-  )
+  const fitHeight = useCallback(() => {
+    const natural = measureHeight(page.current)
+    if (natural) setHeight(natural)
+  }, [])
   const watchWidth = useCallback(
-    (card: HTMLDivElement | null) => {
-      if (card) sizes.observe(card)
+    (place: HTMLDivElement | null) => {
+      if (!place) return
+      const sizes = new ResizeObserver(fitHeight)
+      sizes.observe(place)
       return () => sizes.disconnect()
     },
-    [sizes],
+    [fitHeight],
   )
   return (
     <div
@@ -119,7 +121,7 @@ function PageCard(props: PageCardProps) {
           style={{ height: Math.max(height, SMALLEST_HEIGHT) }}
           onLoad={frame => {
             setWidth(measureWidth(frame))
-            setHeight(known => measureHeight(frame) ?? known)
+            fitHeight()
             setMeasured(true)
           }}
         />
@@ -136,7 +138,8 @@ function measureWidth(frame: HTMLIFrameElement): number | undefined {
   body.style.overflow = 'hidden'
   const { width } = root.style
   root.style.width = 'fit-content'
-  const natural = Math.max(root.offsetWidth, body.scrollWidth)
+  // Half a pixel less, and the longest line breaks.
+  const natural = Math.max(Math.ceil(root.getBoundingClientRect().width), body.scrollWidth)
   root.style.width = width
   return natural || undefined
 }

@@ -1,104 +1,132 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import { Fragment, memo } from 'react'
+import { memo, useMemo } from 'react'
 import { cn } from '../../ui'
 import { cellValue, colAlign, type TableColumn, type TableRow } from './cell-values'
 import { formatCell } from './cells'
+import type { RowGroup } from './sort-and-group'
 import { SortIcon } from './sort-icon'
+import { TableRows } from './table-rows'
+import { useRowWindow, useWidestRow } from './use-row-window'
 import type { TableView } from './use-table-view'
 import { colIndexToLetter } from './workbook'
 
 // The style of tables in a text ends where these classes begin.
-export const gridLook = 'w-full border-separate border-spacing-0 whitespace-nowrap text-sm tabular-nums'
-const ALIGN = { left: 'text-left', center: 'text-center', right: 'text-right' }
+export const gridLook =
+  'w-full border-separate border-spacing-0 whitespace-nowrap text-sm tabular-nums [&_tbody>tr:last-child>*]:border-b-0'
+const TEXT = { left: 'text-left', center: 'text-center', right: 'text-right' }
+const LABEL = { left: 'justify-start', center: 'justify-center', right: 'justify-end' }
+const ROW_HEIGHT = 32
 
 /** The rows as they are sorted and grouped, below a head that sorts them. */
 export function DataGrid({ view }: { view: TableView }) {
-  const { columns, sort, groups, sorted } = view
+  const { columns, groups, sorted, collapsed } = view
+  const lines = useMemo(
+    (): readonly (TableRow | RowGroup)[] =>
+      groups?.flatMap(group => (collapsed.has(group.label) ? [group] : [group, ...group.rows])) ?? sorted,
+    [groups, sorted, collapsed],
+  )
+  const headings = useMemo(() => new Set<TableRow | RowGroup>(groups), [groups])
+  const { tableRef, first, last, above, below } = useRowWindow(lines.length, ROW_HEIGHT)
+  const widest = useWidestRow(columns, sorted)
   const groupColumn = columns.find(({ key }) => key === view.grouping?.key)
-  const count = Math.max(columns.length, 1)
   return (
-    <table className={gridLook}>
-      <thead>
-        <tr>
-          {columns.map(({ key, label, type, align }, place) => {
-            const direction = sort?.key === key ? sort.direction : undefined
-            return (
-              <th
-                // Two columns may show the same field.
-                key={colIndexToLetter(place)}
-                scope="col"
-                aria-sort={direction && (direction === 'asc' ? 'ascending' : 'descending')}
-                className="sticky top-0 z-1 border-b bg-background p-0"
-              >
-                <button
-                  type="button"
-                  onClick={() => view.sortBy(key)}
-                  className={cn(
-                    'flex h-8 w-full items-center gap-1 px-3 font-medium text-muted-foreground text-xs -outline-offset-2 hover:bg-hover',
-                    { left: 'justify-start', center: 'justify-center', right: 'justify-end' }[colAlign(type, align)],
-                  )}
-                >
-                  {label}
-                  <SortIcon direction={direction} />
-                </button>
-              </th>
-            )
-          })}
-        </tr>
-      </thead>
-      <tbody>
-        {groups?.map(({ label, rows }) => {
-          const isOpen = !view.collapsed.has(label)
-          const Chevron = isOpen ? ChevronDown : ChevronRight
-          return (
-            <Fragment key={label}>
-              <tr>
-                <th colSpan={count} scope="rowgroup" className="border-b bg-foreground-3 p-0 text-left">
-                  <button
-                    type="button"
-                    aria-expanded={isOpen}
-                    onClick={() => view.toggleGroup(label)}
-                    className="flex h-8 w-full items-center gap-1.5 px-3 font-medium text-foreground text-sm -outline-offset-2 hover:bg-hover"
-                  >
-                    <Chevron aria-hidden className="size-3.5 text-muted-foreground" />
-                    {`${groupColumn?.label || groupColumn?.key}: ${label} `}
-                    <span className="font-normal text-muted-foreground">({rows.length})</span>
-                  </button>
-                </th>
-              </tr>
-              {isOpen && <Rows columns={columns} rows={rows} />}
-            </Fragment>
-          )
-        })}
-        {!groups && <Rows columns={columns} rows={sorted} />}
+    <table ref={tableRef} aria-rowcount={lines.length + 1} className={gridLook}>
+      <Head view={view} />
+      <TableRows above={above} below={below} widest={widest && <Cells columns={columns} row={widest} />}>
+        {lines.slice(first, last).map((line, index) => (
+          <tr key={String(first + index)} aria-rowindex={first + index + 2} className="hover:bg-foreground-3">
+            {isGroup(line, headings) ? (
+              <GroupHeading
+                group={line}
+                name={groupColumn?.label || groupColumn?.key}
+                isOpen={!collapsed.has(line.label)}
+                onToggle={() => view.toggleGroup(line.label)}
+                width={columns.length}
+              />
+            ) : (
+              <Cells columns={columns} row={line} />
+            )}
+          </tr>
+        ))}
         {!groups && sorted.length === 0 && (
           <tr>
-            <td colSpan={count} className="px-3 py-6 text-center text-muted-foreground">
+            <td colSpan={Math.max(columns.length, 1)} className="px-3 py-6 text-center text-muted-foreground">
               No rows
             </td>
           </tr>
         )}
-      </tbody>
+      </TableRows>
     </table>
   )
 }
 
-interface RowsProps {
-  columns: readonly TableColumn[]
-  rows: readonly TableRow[]
+const isGroup = (line: TableRow | RowGroup, headings: ReadonlySet<TableRow | RowGroup>): line is RowGroup =>
+  headings.has(line)
+
+const Head = ({ view: { columns, sort, sortBy } }: { view: TableView }) => (
+  <thead>
+    <tr>
+      {columns.map(({ key, label, type, align }, place) => {
+        const direction = sort?.key === key ? sort.direction : undefined
+        return (
+          <th
+            // Two columns may show the same field.
+            key={colIndexToLetter(place)}
+            scope="col"
+            aria-sort={direction && (direction === 'asc' ? 'ascending' : 'descending')}
+            className="sticky top-0 z-1 border-b bg-background p-0"
+          >
+            <button
+              type="button"
+              onClick={() => sortBy(key)}
+              className={cn(
+                '-outline-offset-2 flex h-8 w-full items-center gap-1 px-3 font-medium text-muted-foreground text-xs hover:bg-hover',
+                LABEL[colAlign(type, align)],
+              )}
+            >
+              {label}
+              <SortIcon direction={direction} />
+            </button>
+          </th>
+        )
+      })}
+    </tr>
+  </thead>
+)
+
+interface GroupHeadingProps {
+  group: RowGroup
+  name?: string
+  isOpen: boolean
+  onToggle: () => void
+  width: number
 }
 
-const Rows = memo(function Rows({ columns, rows }: RowsProps) {
-  const looks = columns.map(({ type, align }) =>
-    cn('h-8 border-b px-3 py-1 align-middle', ALIGN[colAlign(type, align)]),
+function GroupHeading({ group: { label, rows }, name, isOpen, onToggle, width }: GroupHeadingProps) {
+  const Chevron = isOpen ? ChevronDown : ChevronRight
+  return (
+    <th colSpan={width} className="h-8 border-b bg-foreground-3 p-0 text-left">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="-outline-offset-2 flex h-7.75 w-full items-center gap-1.5 px-3 font-medium text-foreground text-sm hover:bg-hover"
+      >
+        <Chevron aria-hidden className="size-3.5 text-muted-foreground" />
+        {`${name}: ${label} `}
+        <span className="font-normal text-muted-foreground">({rows.length})</span>
+      </button>
+    </th>
   )
-  return rows.map((row, index) => (
-    <tr key={String(index)} className="hover:bg-foreground-3">
-      {columns.map((column, place) => (
-        <td key={colIndexToLetter(place)} className={looks[place]}>
-          {formatCell(cellValue(row, column), column.type)}
-        </td>
-      ))}
-    </tr>
+}
+
+const Cells = memo(function Cells({ columns, row }: { columns: readonly TableColumn[]; row: TableRow }) {
+  return columns.map((column, place) => (
+    <td
+      key={colIndexToLetter(place)}
+      className={cn('h-8 border-b px-3 py-1 align-middle', TEXT[colAlign(column.type, column.align)])}
+    >
+      {formatCell(cellValue(row, column), column.type)}
+    </td>
   ))
 })

@@ -46,16 +46,30 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
     void this.loadWorkspaceConnectors()
   }
 
-  loadWorkspaceConnectors() {
-    return this.takeLatest(
-      'connectors',
-      readConnectors(this.wkpCode),
-      found => this.set(next => void Object.assign(next, found)),
-      error => {
+  /** One list that can't be read leaves the others as they are found. */
+  async loadWorkspaceConnectors() {
+    const { wkpCode } = this
+    const load = <Key extends 'sources' | 'enabledSourceSlugs' | 'cliConnectors'>(
+      key: Key,
+      answer: Promise<ConnectorsState[Key]>,
+      empty: ConnectorsState[Key],
+    ) => {
+      const show = (found: ConnectorsState[Key]) => this.set(next => void Object.assign(next, { [key]: found }))
+      return this.takeLatest(key, answer, show, error => {
         console.error('加载连接器失败:', error)
-        this.set(next => void Object.assign(next, { sources: [], cliConnectors: [], enabledSourceSlugs: [] }))
-      },
-    )
+        show(empty)
+      })
+    }
+    const policy = getWorkspaceSessionApi().getRuntimePolicy(wkpCode)
+    await Promise.all([
+      load('sources', getAiApi().getSources(wkpCode), []),
+      load(
+        'enabledSourceSlugs',
+        policy.then(({ enabledSourceSlugs = [] }) => enabledSourceSlugs),
+        [],
+      ),
+      load('cliConnectors', getAiApi().listConnectors(wkpCode), []),
+    ])
   }
 
   openAuthorization(source: LoadedSource, requestId?: string) {
@@ -123,15 +137,6 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
       next.cliConnectors = next.cliConnectors.map(known => (known.id === connector.id ? connector : known))
     })
   }
-}
-
-async function readConnectors(wkpCode: string) {
-  const [sources, { enabledSourceSlugs = [] }, cliConnectors] = await Promise.all([
-    getAiApi().getSources(wkpCode),
-    getWorkspaceSessionApi().getRuntimePolicy(wkpCode),
-    getAiApi().listConnectors(wkpCode),
-  ])
-  return { sources, enabledSourceSlugs, cliConnectors }
 }
 
 function describeWait(connector: CliConnectorView | undefined): string {

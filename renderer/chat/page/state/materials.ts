@@ -6,9 +6,9 @@ import { LiveStore } from '../../../shell/stores/live-store'
 const LISTED = 50
 
 /** The newest files of the partner's material library, which prompts can refer to. */
-export class MaterialsStore extends LiveStore<{ enabled: boolean; artifacts: ArtifactView[] }> {
+export class MaterialsStore extends LiveStore<{ artifacts: ArtifactView[] }> {
   constructor(private readonly wkpCode: string) {
-    super({ enabled: false, artifacts: [] })
+    super({ artifacts: [] })
   }
 
   protected begin() {
@@ -22,23 +22,21 @@ export class MaterialsStore extends LiveStore<{ enabled: boolean; artifacts: Art
       artifacts => this.show(artifacts),
       error => {
         console.error('加载素材库失败:', error)
-        this.show(undefined)
+        this.show([])
       },
     )
   }
 
-  /** Nothing for a library that is switched off. */
-  private show(artifacts: ArtifactView[] | undefined) {
+  private show(artifacts: ArtifactView[]) {
     this.set(next => {
-      next.enabled = artifacts !== undefined
-      next.artifacts = artifacts ?? []
+      next.artifacts = artifacts
     })
   }
 }
 
-async function listMaterials(wkpCode: string): Promise<ArtifactView[] | undefined> {
+async function listMaterials(wkpCode: string): Promise<ArtifactView[]> {
   const api = getWorkspaceSessionApi()
-  if (!(await api.getMaterialLibraryState(wkpCode)).enabled) return undefined
+  if (!(await api.getMaterialLibraryState(wkpCode)).enabled) return []
   const { enabled, assets } = await api.listMaterials(wkpCode, { limit: LISTED })
   return enabled ? assets.map(materialAssetToArtifactView) : []
 }

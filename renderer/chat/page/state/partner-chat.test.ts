@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useAITaskStore } from '../../../conversation/store/task-store'
+import type { AITaskUpdateEvent } from '../../../shell/bridge/task-records'
 import { draftOf } from '../../composer/draft'
 import { createPartnerChat } from './partner-chat'
 
@@ -120,4 +121,25 @@ it('shows a message before anybody is asked, and gives it back when it could not
   expect(chat.sending.state.outgoing).toBeNull()
   expect(draft.state.text).toBe(`${text}\n还有合同`)
   expect(useAITaskStore.getState().error).toBe('磁盘已满')
+})
+
+it('asks for the credential that the open conversation waits for, until it has it', async () => {
+  const { chat } = open('w1')
+  await answer('getSources', [])
+  await answer('getRuntimePolicy', { enabledSourceSlugs: [] })
+  await answer('listConnectors', [])
+  const { loadTaskById, handleTaskUpdate } = useAITaskStore.getState()
+  void loadTaskById('s1', 'w1')
+  await answer('getSession', session('s1'))
+  const request = { type: 'credential', requestId: 'r1', sessionId: 's1', sourceSlug: 'tickets', sourceName: '工单' }
+  const tell = (authRequest: unknown) =>
+    handleTaskUpdate({ type: 'auth_request', taskId: 's1', sessionId: 's1', authRequest } as AITaskUpdateEvent)
+  tell({ ...request, mode: 'bearer' })
+  // The agent has made the source a moment ago.
+  await answer('getSources', [{ config: { slug: 'tickets', name: '工单' } }])
+  await answer('getRuntimePolicy', { enabledSourceSlugs: [] })
+  await answer('listConnectors', [])
+  expect(chat.connectors.state.authorization).toMatchObject({ requestId: 'r1' })
+  tell(null)
+  expect(chat.connectors.state.authorization).toBeNull()
 })

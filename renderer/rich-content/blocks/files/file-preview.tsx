@@ -82,10 +82,11 @@ export const FullscreenButton = ({ choice, className }: { choice: FileChoice; cl
 )
 
 /** In place of a file that is being read, or that cannot be read. */
-export function FileNote({ isReading, error }: { isReading: boolean; error?: string }) {
+export function FileNote({ isReading, error }: { isReading?: boolean; error?: string }) {
   if (isReading)
     return (
-      <p className="flex items-center justify-center gap-2 px-4 py-8 text-muted-foreground text-sm">
+      // As high as the file will be.
+      <p className="flex h-100 items-center justify-center gap-2 text-muted-foreground text-sm">
         <Spinner decorative />
         {t('common.loading')}
       </p>

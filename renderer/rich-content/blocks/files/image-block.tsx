@@ -36,23 +36,29 @@ function ImageFiles({ spec: { title, items }, read, className }: ImageFilesProps
   )
   const { active } = choice
   const only = items.length === 1 ? files.get(active.src) : undefined
-  const loaded = items.flatMap(({ src, label, ratio }, index) => {
+  const loaded = items.flatMap(({ src, label, ratio }, position) => {
     const file = files.get(src)
-    return file ? [{ src: file.url, alt: label ?? `Image ${index + 1}`, ratio: ratio ?? file.ratio, index }] : []
+    return file ? [{ position, src: file.url, alt: label ?? `Image ${position + 1}`, ratio: ratio ?? file.ratio }] : []
   })
+  const isPile = items.length > 1 && loaded.length > 0
+  const error = countFailures(failures.length, items.length)
   return (
     <figure
       className={cn(
-        'group/file relative flex h-80 flex-col items-center justify-center overflow-hidden rounded-lg border bg-foreground-3 p-3',
+        'group/file relative flex max-h-80 flex-col items-center justify-center overflow-hidden rounded-lg border bg-foreground-3 p-3',
+        (isReading || loaded.length > 0) && 'h-80',
         className,
       )}
     >
-      {items.length > 1 && loaded.length > 0 && (
+      {isPile && (
         <ImageCardStack
           items={loaded}
-          currentIndex={choice.activeIndex}
-          onIndexChange={choice.select}
-          onTap={choice.open}
+          current={choice.activeIndex}
+          onChange={choice.select}
+          onTap={position => {
+            choice.select(position)
+            choice.open()
+          }}
         />
       )}
       {only && (
@@ -65,9 +71,12 @@ function ImageFiles({ spec: { title, items }, read, className }: ImageFilesProps
           />
         </button>
       )}
-      {!files.has(active.src) && (
-        <FileNote isReading={isReading} error={countFailures(failures.length, items.length)} />
+      {isPile && error && (
+        <p role="alert" className="absolute bottom-2 text-destructive-text text-xs">
+          {error}
+        </p>
       )}
+      {!isPile && !only && <FileNote isReading={isReading} error={error} />}
       <FullscreenButton choice={choice} className="absolute top-2 right-2 bg-background shadow-card" />
       <ImagePreviewOverlay
         isOpen={choice.isOpen}

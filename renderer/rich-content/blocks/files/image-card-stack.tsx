@@ -2,6 +2,8 @@ import { animate, cubicBezier, MotionConfig, motion, useMotionValue, useTransfor
 import { useCallback, useRef, useState } from 'react'
 
 export interface StackEntry {
+  /** Its position among all pictures, of which some may be missing here. */
+  position: number
   src: string
   alt: string
   ratio?: number
@@ -9,9 +11,10 @@ export interface StackEntry {
 
 export interface ImageCardStackProps {
   items: readonly StackEntry[]
-  currentIndex: number
-  onIndexChange: (index: number) => void
-  onTap: () => void
+  /** The position of the picture on top. */
+  current: number
+  onChange: (position: number) => void
+  onTap: (position: number) => void
 }
 
 const STEP = 12
@@ -24,7 +27,7 @@ const TAP_REST = 260
 const easeIn = cubicBezier(0.42, 0, 1, 1)
 
 /** A pile of pictures. The top one is swiped aside, and comes back below the others. */
-export function ImageCardStack({ items, currentIndex, onIndexChange, onTap }: ImageCardStackProps) {
+export function ImageCardStack({ items, current, onChange, onTap }: ImageCardStackProps) {
   const [width, setWidth] = useState(400)
   const measure = useCallback((stack: HTMLDivElement | null) => {
     if (!stack) return
@@ -33,20 +36,25 @@ export function ImageCardStack({ items, currentIndex, onIndexChange, onTap }: Im
     return () => sizes.disconnect()
   }, [])
   const count = items.length
-  const current = Math.min(currentIndex, count - 1)
+  const top = Math.max(
+    items.findIndex(({ position }) => position === current),
+    0,
+  )
   return (
     <MotionConfig reducedMotion="user">
       <div ref={measure} className="relative size-full">
         {items.map((entry, index) => (
           <StackImage
-            key={`${entry.alt} ${entry.src.length}`}
-            {...entry}
+            key={entry.position}
+            src={entry.src}
+            alt={entry.alt}
+            ratio={entry.ratio}
             index={index}
-            place={(index - current + count) % count}
+            place={(index - top + count) % count}
             count={count}
             swipeDistance={Math.max(SMALLEST_SWIPE, width / 2)}
-            onSwipe={() => onIndexChange((current + 1) % count)}
-            onTap={onTap}
+            onSwipe={() => onChange(items[(top + 1) % count]?.position ?? 0)}
+            onTap={() => onTap(entry.position)}
           />
         ))}
       </div>
@@ -54,7 +62,7 @@ export function ImageCardStack({ items, currentIndex, onIndexChange, onTap }: Im
   )
 }
 
-interface StackImageProps extends StackEntry {
+interface StackImageProps extends Omit<StackEntry, 'position'> {
   index: number
   /** 0 is the top of the pile. */
   place: number

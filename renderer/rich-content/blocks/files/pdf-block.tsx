@@ -35,14 +35,11 @@ function PdfFiles({ spec, read, className }: PdfFilesProps) {
   const bytes = files.get(src)
   return (
     <FileFrame icon={<FileText />} title={spec.title ?? t('preview.pdfPreview')} choice={choice} className={className}>
-      <div className="h-100 overflow-hidden">
-        {bytes ? (
-          <FirstPage bytes={bytes} />
-        ) : (
-          <FileNote isReading={isReading} error={failureMessage(failures, 'Failed to read PDF file')} />
-        )}
-      </div>
-      {bytes && <BottomFade />}
+      {bytes ? (
+        <FirstPage bytes={bytes} />
+      ) : (
+        <FileNote isReading={isReading} error={failureMessage(failures, 'Failed to read PDF file')} />
+      )}
       <PDFPreviewOverlay
         isOpen={choice.isOpen}
         onClose={choice.close}
@@ -60,15 +57,11 @@ const WIDTH = 500
 function FirstPage({ bytes }: { bytes: Uint8Array }) {
   const { pdf, error } = usePdf(bytes)
   const [isBroken, setBroken] = useState(false)
+  if (error || isBroken) return <FileNote error={t('preview.failedToRenderPdf')} />
   return (
-    <div className="flex h-full justify-center bg-white p-4 text-muted-foreground text-sm">
-      {error || isBroken ? (
-        <p role="alert">{t('preview.failedToRenderPdf')}</p>
-      ) : pdf ? (
-        <PagePicture pdf={pdf} onFailure={() => setBroken(true)} />
-      ) : (
-        <p>{t('common.rendering')}</p>
-      )}
+    <div className="flex h-100 justify-center overflow-hidden bg-white p-4 text-muted-foreground text-sm">
+      {pdf ? <PagePicture pdf={pdf} onFailure={() => setBroken(true)} /> : <p>{t('common.rendering')}</p>}
+      <BottomFade />
     </div>
   )
 }

@@ -19,6 +19,7 @@ function readOnce<Content>(read: FileReader<Content>): FileReader<Content> {
 }
 
 const NONE = '[]'
+const NO_FAILURES: readonly unknown[] = []
 
 /**
  * The contents of files, of which the missing ones are read together. Those that failed are read once more after others
@@ -26,7 +27,7 @@ const NONE = '[]'
  */
 export function useFiles<Content>(paths: readonly string[], read: FileReader<Content> | undefined) {
   const [files, setFiles] = useState<ReadonlyMap<string, Content>>(new Map())
-  const [failures, setFailures] = useState<readonly unknown[]>([])
+  const [failures, setFailures] = useState(NO_FAILURES)
   const missing = JSON.stringify([...new Set(paths)].filter(path => !files.has(path)))
   const canRead = read !== undefined
   // A host may hand over a new function with each drawing.
@@ -36,7 +37,7 @@ export function useFiles<Content>(paths: readonly string[], read: FileReader<Con
   })
 
   useEffect(() => {
-    setFailures([])
+    setFailures(NO_FAILURES)
     const { current } = reader
     if (!canRead || !current || missing === NONE) return
     let overtaken = false

@@ -1,0 +1,90 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFile, rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import type { AuthProfile } from '../common/apps/account'
+import type { AiApi } from '../common/ipc/window'
+import { type Cloud, startCloud } from '../platform/cloud/server'
+
+const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
+export const PHONE = '13800138000'
+
+export interface RunningProgram {
+  readonly page: Page
+  /** Asks the main process as the pages do, by a method of `aiApi`. */
+  ask<Method extends keyof AiApi>(
+    method: Method,
+    ...args: Parameters<AiApi[Method]>
+  ): Promise<Awaited<ReturnType<AiApi[Method]>>>
+  /** From the start of the process until a partner can be opened. */
+  readonly shownAfter: number
+  readonly cloud: Cloud
+  quit(): Promise<void>
+}
+
+/** The built program on a data folder of its own, with its cloud beside it and a newcomer signed in. */
+export async function runProgram(folder: string): Promise<RunningProgram> {
+  const cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), modelPace: 0 })
+  const userData = join(folder, 'user')
+  const portFile = join(userData, 'chromium/DevToolsActivePort')
+  await rm(portFile, { force: true })
+  const startedAt = performance.now()
+  const program = spawn(process.execPath, [PROGRAM], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      HOME: join(folder, 'home'),
+      KORVANE_USER_DATA: userData,
+      KORVANE_CLOUD_URL: cloud.url,
+      KORVANE_CLOUD_DATA: join(folder, 'cloud'),
+      KORVANE_HEADLESS: '1',
+      KORVANE_DEBUG_PORT: '0',
+      // Without a real Python, no environment is made for it.
+      DRELLIS_PYTHON_BASE: process.execPath,
+    },
+  })
+  const ended = once(program, 'exit')
+  const browser = await connect(portFile)
+  const page = browser.contexts()[0]?.pages()[0]
+  if (!page) throw new Error('The program shows no page.')
+  const partner = page.getByRole('button', { name: '开始任务', exact: true }).first()
+  const signInForm = page.getByRole('button', { name: '登录', exact: true })
+  await partner.or(signInForm).waitFor()
+  if (await signInForm.isVisible()) await signIn(page, cloud)
+  await partner.waitFor()
+  return {
+    page,
+    cloud,
+    ask: (method, ...args) => page.evaluate(`aiApi.${method}(...${JSON.stringify(args)})`),
+    shownAfter: performance.now() - startedAt,
+    async quit() {
+      await browser.close()
+      program.kill('SIGTERM')
+      await ended
+      await cloud.close()
+    },
+  }
+}
+
+async function connect(portFile: string): Promise<Browser> {
+  for (;;) {
+    const [port] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')
+    if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    await pause(10)
+  }
+}
+
+async function signIn(page: Page, cloud: Cloud): Promise<void> {
+  const ask = async (path: string, request: object): Promise<AuthProfile> => {
+    const reply = await fetch(cloud.url + path, { method: 'POST', body: JSON.stringify(request) })
+    return ((await reply.json()) as { result: AuthProfile }).result
+  }
+  await ask('/user/message', { type: 1, phone: PHONE })
+  const [message] = cloud.inbox.read()
+  const profile = await ask('/user/login', { loginType: 1, type: 1, phone: PHONE, messageCode: message?.code })
+  cloud.switches.addPartners(PHONE, 1)
+  await page.evaluate(`genericChannelBridge.invoke('auth:set-profile', ${JSON.stringify(profile)})`)
+  await page.reload()
+}
