@@ -1,15 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
 import { PAGE_ORIGIN } from '../common/app-constants'
 import { PageServer } from '../platform/desktop-shell/chromium/page-server'
 import { findChromium } from '../platform/desktop-shell/chromium/process'
 import type { Measurement } from './measurement'
 
-const renderer = join(import.meta.dirname, '../renderer')
+/** `npm run bench` has built them. */
+const pages = join(import.meta.dirname, '../dist/pages')
 
 /** Keeps how long it took until the last click was painted, and how long the longest frame lasted. */
 const WATCH = `
@@ -30,25 +27,19 @@ const RUNS = 3
 
 /** What a reader feels of a conversation of 1,000 turns, on the workbench. */
 export async function measureConversation(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'korvane-conversation-'))
-  try {
-    await buildPages(folder)
-    const clicks: number[] = []
-    const frames: number[] = []
-    for (let run = 0; run < RUNS; run++) {
-      const { click, frame } = await onPage(folder, openAndWrite)
-      clicks.push(click)
-      frames.push(frame)
-    }
-    // One frame is easily held up by another program, so the calmest run counts.
-    const [opening, worstFrame] = [Math.min(...clicks), Math.min(...frames)]
-    return [
-      { name: 'opening a conversation of 1,000 turns', value: opening, limit: 1000, unit: 'ms' },
-      { name: 'worst frame while 60,000 characters arrive in it', value: worstFrame, limit: 100, unit: 'ms' },
-    ]
-  } finally {
-    await rm(folder, { recursive: true, force: true })
+  const clicks: number[] = []
+  const frames: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const { click, frame } = await onPage(openAndWrite)
+    clicks.push(click)
+    frames.push(frame)
   }
+  // One frame is easily held up by another program, so the calmest run counts.
+  const [opening, worstFrame] = [Math.min(...clicks), Math.min(...frames)]
+  return [
+    { name: 'opening a conversation of 1,000 turns', value: opening, limit: 1000, unit: 'ms' },
+    { name: 'worst frame while 60,000 characters arrive in it', value: worstFrame, limit: 100, unit: 'ms' },
+  ]
 }
 
 async function openAndWrite(page: Page) {
@@ -71,23 +62,8 @@ async function openAndWrite(page: Page) {
   return { click, frame: await page.evaluate<number>('seen.frame') }
 }
 
-async function buildPages(outDir: string) {
-  const load = async (path: string) => await import(pathToFileURL(join(renderer, path)).href)
-  await build({
-    configFile: false,
-    logLevel: 'error',
-    publicDir: false,
-    root: renderer,
-    plugins: [
-      (await load('../scripts/markdown-text.mjs')).markdownText(),
-      ...(await load('vite-plugins.mjs')).default(),
-    ],
-    build: { target: 'chrome120', outDir, emptyOutDir: true, chunkSizeWarningLimit: 5_000 },
-  })
-}
-
-async function onPage<Result>(folder: string, use: (page: Page) => Promise<Result>): Promise<Result> {
-  const server = new PageServer(folder, (_request, socket) => socket.destroy())
+async function onPage<Result>(use: (page: Page) => Promise<Result>): Promise<Result> {
+  const server = new PageServer(pages, (_request, socket) => socket.destroy())
   const port = await server.listen()
   const hostRule = `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`
   const browser = await chromium.launch({

@@ -35,6 +35,8 @@ const crash = (error: unknown): Promise<never> =>
 
 process.on('uncaughtException', crash)
 process.on('unhandledRejection', crash)
+// The user's stop. Leaving this way, the conversation still keeps what has come of an answer.
+process.on('SIGTERM', () => process.exit(143))
 
 async function prepare(options: ProgramOptions): Promise<QueryStart> {
   const problem = configurationProblem(env) ?? permissionProblem(options)

@@ -3,6 +3,7 @@ import type { AssistantErrorCode } from '../agent-sdk/types'
 import { isToolUse } from './history'
 import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
+import { ResponseAssembly } from './response-assembly'
 
 /** The tool through which a model gives an answer of a wanted form. Nobody outside sees it. */
 export const ANSWER_TOOL = 'structured_answer'
@@ -17,6 +18,7 @@ export class ResponseRelay {
   /** The tool calls of the running attempt, by the number of their block. */
   private toolIds = new Map<number, string>()
   private ending: ApiStreamEvent[] = []
+  private received = new ResponseAssembly()
 
   constructor(
     private readonly scope: QueryScope,
@@ -33,6 +35,7 @@ export class ResponseRelay {
       this.dropCalls()
       this.id ??= store.acceptId(event.message.id, 'msg_')
       this.ending = []
+      this.received = new ResponseAssembly()
       this.show({ ...event, message: { ...event.message, id: this.id } })
     } else if (event.type === 'content_block_start' && event.content_block.type === 'tool_use') {
       const id = store.acceptId(event.content_block.id, 'toolu_')
@@ -40,6 +43,17 @@ export class ResponseRelay {
       this.show({ ...event, content_block: { ...event.content_block, id } })
     } else if (event.type === 'message_delta' || event.type === 'message_stop') this.ending.push(event)
     else this.show(event)
+    this.received.take(event)
+  }
+
+  /** The response was stopped or broke off. What the user has read of it belongs to the conversation. */
+  keepPart(): void {
+    const response = this.received.response()
+    const content = response.content.filter(block => block.type === 'text' && block.text.trim() !== '')
+    this.received = new ResponseAssembly()
+    if (this.id && content.length > 0) {
+      this.conversation.store.addResponse({ ...response, id: this.id, content }, this.conversation.model)
+    }
   }
 
   /** Answers the response as the conversation keeps it. */
@@ -54,6 +68,7 @@ export class ResponseRelay {
       ),
     }
     store.addResponse(response, model)
+    this.received = new ResponseAssembly()
     installProviderRecorder().recordToolNames(response.content)
 
     const isSubagent = parentToolUseId !== null

@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -45,10 +46,17 @@ const filesystem = () => ({
   denyWrite: [at('run/session/input'), at('run/other'), at('home')],
 })
 
-function runShell(script: string, env = process.env, network?: DomainProxy): Promise<string> {
+function runShell(
+  script: string,
+  {
+    env = process.env,
+    network,
+    ...more
+  }: { env?: NodeJS.ProcessEnv; network?: DomainProxy; approvedWrites?: string[] } = {},
+): Promise<string> {
   if (availability.state !== 'ready') throw new Error(`No sandbox: ${JSON.stringify(availability)}`)
   const inner = { command: '/bin/sh', args: ['-c', script], cwd: at('work') }
-  const limits = { filesystem: filesystem(), network: network?.network }
+  const limits = { filesystem: filesystem(), network: network?.network, ...more }
   const { command, args } = sandboxCommand(network ? network.connect(inner) : inner, limits, availability.backend)
   return new Promise(resolve => execFile(command, args, { env }, (_error, output, errors) => resolve(output + errors)))
 }
@@ -81,6 +89,24 @@ describe.runIf(process.platform === 'linux')('the sandbox', () => {
     expect(Number(/^\d+$/m.exec(output)?.[0])).toBeLessThan(10)
   })
 
+  it('lets an approved command make, change, replace and remove what it names, and nothing beside', async () => {
+    for (const file of ['desk/old', 'desk/gone', 'desk/other', 'desk/folder/x']) {
+      mkdirSync(dirname(at(file)), { recursive: true })
+      writeFileSync(at(file), 'old text')
+    }
+    const approvedWrites = ['desk/old', 'desk/gone', 'desk/new', 'desk/deep/er/new', 'home/secret/key'].map(at)
+    const output = await runShell(
+      `cd ${at('desk')}; echo new > temp; mv temp old; rm gone; touch new; mkdir -p deep/er; touch deep/er/new;
+       echo x > other; rm -r folder; cat ../home/secret/key; echo x > /dev/null`,
+      { approvedWrites },
+    )
+    expect(readdirSync(at('desk')).sort()).toEqual(['deep', 'folder', 'new', 'old', 'other'])
+    expect(readFileSync(at('desk/old'), 'utf8')).toBe('new\n')
+    expect(readFileSync(at('desk/other'), 'utf8')).toBe('old text')
+    expect(existsSync(at('desk/folder/x'))).toBe(true)
+    expect(output).not.toContain('old text')
+  })
+
   it('closes the network but for the allowed domains', async () => {
     const server = createServer((request, answer) => answer.end(`hello ${request.headers.host}`))
     await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
@@ -91,10 +117,10 @@ describe.runIf(process.platform === 'linux')('the sandbox', () => {
         require('node:http').get({ host: proxy.hostname, port: proxy.port, path: 'http://${host}:${port}/' },
           answer => answer.pipe(process.stdout))`
       const script = (code: string) => `'${process.execPath}' -e "${code}"`
-      expect(await runShell(script(get('localhost')), process.env, proxy)).toBe(`hello localhost:${port}`)
-      expect(await runShell(script(get('127.0.0.1')), process.env, proxy)).toContain('blocks 127.0.0.1')
+      expect(await runShell(script(get('localhost')), { network: proxy })).toBe(`hello localhost:${port}`)
+      expect(await runShell(script(get('127.0.0.1')), { network: proxy })).toContain('blocks 127.0.0.1')
       const direct = `require('node:http').get('http://127.0.0.1:${port}/')`
-      expect(await runShell(script(direct), process.env, proxy)).toContain('ECONNREFUSED')
+      expect(await runShell(script(direct), { network: proxy })).toContain('ECONNREFUSED')
     } finally {
       proxy.close()
       server.close()

@@ -3,6 +3,7 @@ import { realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { SandboxSettings } from '../agent-sdk/types'
+import { openForWriting } from './approved-writes'
 import { findProgram } from './find-program'
 import { isInside } from './is-inside'
 
@@ -26,6 +27,8 @@ export type SandboxAvailability =
 /** What a sandboxed command may reach. */
 export interface SandboxLimits {
   filesystem: NonNullable<SandboxSettings['filesystem']>
+  /** Files and folders that the user lets this command write. */
+  approvedWrites?: readonly string[]
   /** A folder for temporary files that stays writable. */
   temporaryFolder?: string
   /** Without it the network is open. */
@@ -93,11 +96,12 @@ interface Mount {
 }
 
 /** The mounts in order; a later one covers what lies below it. */
-export function sandboxMounts({ filesystem, temporaryFolder }: SandboxLimits): Mount[] {
+export function sandboxMounts({ filesystem, approvedWrites = [], temporaryFolder }: SandboxLimits): Mount[] {
   const allowWrite = existing(filesystem.allowWrite)
   const denyRead = existing(filesystem.denyRead)
   const everythingWritable = allowWrite.includes('/')
   const mounts: Mount[] = [{ path: '/', access: everythingWritable ? 'writable' : 'read-only' }]
+  if (!everythingWritable) mounts.push(...openForWriting(approvedWrites))
   const isHidden = (path: string) => mounts.findLast(mount => isInside(path, mount.path))?.access === 'hidden'
   /** A mount brings back the whole folder, so what was decided for places inside it is said again. */
   const reveal = (path: string, access: 'read-only' | 'writable') => {
@@ -143,7 +147,8 @@ function bubblewrapArguments(limits: SandboxLimits): string[] {
   const hiddenFolders = new Set<string>()
   for (const { path, access } of mounts) {
     if (access === 'writable') args.push('--bind', path, path)
-    else if (access === 'read-only') args.push('--ro-bind', path, path)
+    // Somebody else may have removed it meanwhile.
+    else if (access === 'read-only') args.push('--ro-bind-try', path, path)
     else if (statSync(path).isDirectory()) {
       args.push('--tmpfs', path)
       hiddenFolders.add(path)

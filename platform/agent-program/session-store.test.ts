@@ -86,6 +86,23 @@ describe('a stored conversation', () => {
     })
   })
 
+  it('keeps what the user has read of an answer that was stopped', async () => {
+    program = await startTestProgram({ text: ['One, two,', new Promise(() => {}), ' three.'] }, 'Four.')
+    const abortController = new AbortController()
+    const counting = program.start('Count.', { includePartialMessages: true, abortController })
+    let resume = ''
+    await expect(async () => {
+      for await (const message of counting) {
+        resume = message.session_id
+        const isPiece = message.type === 'stream_event' && message.event.type === 'content_block_delta'
+        if (isPiece) abortController.abort('user_stop')
+      }
+    }).rejects.toThrow(AbortError)
+    await expect.poll(() => readFileSync(join(program.folder, 'sessions', `${resume}.jsonl`), 'utf8')).toContain('One')
+    await program.ask('Go on.', { resume })
+    expect(said(2)).toEqual(['user: Count.', 'assistant: One, two,', 'user: Go on.'])
+  })
+
   it('loses a message that the endpoint refuses, and writes nothing when nothing is to be kept', async () => {
     program = await startTestProgram('Hi.', { status: 413, error: 'Request too large' }, 'Better.', 'Title')
     const { result } = await program.ask('Hello.')

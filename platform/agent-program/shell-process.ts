@@ -11,6 +11,8 @@ export interface ShellSurroundings {
   cwd: string
   env: NodeJS.ProcessEnv
   options: Pick<ProgramOptions, 'sandbox' | 'managedSettings'>
+  /** Outside the folders that are open to all commands. */
+  approvedWrites?: readonly string[]
 }
 
 export interface ShellProcess {
@@ -66,7 +68,7 @@ function findShell(env: NodeJS.ProcessEnv): string {
 async function confine(
   inner: CommandLine,
   start: ShellStart,
-  { env, options }: ShellSurroundings,
+  { env, options, approvedWrites }: ShellSurroundings,
 ): Promise<{ line: CommandLine; env: NodeJS.ProcessEnv }> {
   if (!wantsSandbox(options, start)) return { line: inner, env }
   const availability = await sandboxAvailability(env)
@@ -83,7 +85,7 @@ async function confine(
   const filesystem = sandboxFilesystem(options.sandbox)
   const temporaryFolder = filesystem.allowWrite.includes('/') ? undefined : ownTemporaryFolder()
   const proxy = locked && (await domainProxy(locked.allowedDomains, env))
-  const limits = { filesystem, temporaryFolder, network: proxy?.network }
+  const limits = { filesystem, approvedWrites, temporaryFolder, network: proxy?.network }
   return {
     line: sandboxCommand(proxy ? proxy.connect(inner) : inner, limits, availability.backend),
     env: temporaryFolder ? { ...env, TMPDIR: temporaryFolder } : env,

@@ -10,7 +10,8 @@ const PROGRESS_MS = 5_000
 export const INTERRUPTED = 'The turn was interrupted before this call was run.'
 
 /** A call that came through the checks, or the reason why not. */
-type CheckedCall = { tool: OfferedTool; input: Record<string, unknown> } | { refusal: string }
+type CheckedCall =
+  { tool: OfferedTool; input: Record<string, unknown>; approvedWrites?: readonly string[] } | { refusal: string }
 
 /**
  * Runs all calls of one response and answers them in their order, followed by what the hooks have to tell the model.
@@ -73,7 +74,7 @@ async function checkCall(
     tool_input: given,
   })
   if (!answer.continue) return { refusal: answer.reason }
-  const { additionalContext, updatedInput = given } = answer.hookSpecificOutput ?? {}
+  const { additionalContext, approvedWrites, updatedInput = given } = answer.hookSpecificOutput ?? {}
   if (additionalContext) tellModel(additionalContext)
   if (!tool) return { refusal: `No such tool available: ${call.name}` }
 
@@ -88,7 +89,7 @@ async function checkCall(
       scope.parent.ask('permission', { toolName, input }),
     )
     if (decision.behavior === 'deny') return { refusal: decision.message }
-    return { tool, input: { ...ownPurpose, ...decision.updatedInput } }
+    return { tool, input: { ...ownPurpose, ...decision.updatedInput }, approvedWrites }
   } catch (error) {
     return { refusal: messageOf(error) }
   }
@@ -102,7 +103,7 @@ async function runCall(
   scope: QueryScope,
   conversation: Conversation,
   call: ToolUseBlock,
-  { tool, input }: Extract<CheckedCall, { tool: OfferedTool }>,
+  { tool, input, approvedWrites }: Extract<CheckedCall, { tool: OfferedTool }>,
 ): Promise<SdkToolResultBlock> {
   const startedAt = performance.now()
   const progress = setInterval(() => {
@@ -116,7 +117,7 @@ async function runCall(
     })
   }, PROGRESS_MS)
   try {
-    return toResult(call, await tool.run(input, contextOf(scope, conversation, call)))
+    return toResult(call, await tool.run(input, { ...contextOf(scope, conversation, call), approvedWrites }))
   } catch (error) {
     return failed(call, messageOf(error))
   } finally {

@@ -58,17 +58,22 @@ async function nextResponse(scope: QueryScope, conversation: Conversation): Prom
   const { env, sessionId, options, usage } = scope
   const { model, store, signal, parentToolUseId } = conversation
   const relay = new ResponseRelay(scope, conversation)
+  const keepPart = () => relay.keepPart()
+  process.once('exit', keepPart)
   try {
     const request = buildRequest(requestContent(scope, conversation), options, env)
     const response = await streamResponse(request, { env, sessionId, signal }, event => relay.take(event))
     usage.add(model, response.usage)
     return await relay.finish(response)
   } catch (error) {
+    keepPart()
     if (!(error instanceof ApiFailure)) throw error
     if (error.isAboutContent) store.withdrawLastUserMessage()
     // What a proxy's page says is no error of the API; the result alone tells it.
     if (parentToolUseId === null && !error.details.isHtmlPage) await relay.fail(error.code, error.text)
     throw error
+  } finally {
+    process.off('exit', keepPart)
   }
 }
 

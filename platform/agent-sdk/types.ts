@@ -98,6 +98,8 @@ export interface HookContinue {
   hookSpecificOutput?: {
     hookEventName: 'PreToolUse'
     updatedInput?: Record<string, unknown>
+    /** Absolute paths that the sandbox opens for this call. */
+    approvedWrites?: string[]
     /** Follows the tool results as a text of its own. */
     additionalContext?: string
   }

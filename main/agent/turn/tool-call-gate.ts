@@ -5,6 +5,7 @@ import type { HookAnswer, HookContinue, PreToolUseInput } from '../../../platfor
 import type { ToolInput } from '../../permissions/checks/check-types'
 import { type PreToolUseContext, runPreToolUseChecks } from '../../permissions/checks/pre-tool-use-checks'
 import { listApplicationPrivateEnvironmentNames } from '../../permissions/checks/private-environment'
+import { getApprovedWritesOfBash } from '../../permissions/fence/default-scope-prompt'
 import { getWorkspaceFileToolFenceViolation } from '../../permissions/fence/file-tool-fence'
 import { blockWithReason } from '../../permissions/modes/explore-rules'
 import { getPermissionMode, getPermissionModeDiagnostics } from '../../permissions/modes/mode-manager'
@@ -48,7 +49,18 @@ export class ToolCallGate {
     if (!call.tool_name || !call.tool_use_id) return { continue: true }
     const answer = await this.decide(call)
     if (!answer.continue) this.refusedCalls.add(call.tool_use_id)
-    return answer
+    return answer.continue ? this.openApprovedPlaces(call, answer) : answer
+  }
+
+  /** A command that names places outside the partner's folders runs only when the user wants it, so it reaches them. */
+  private openApprovedPlaces({ tool_name, tool_input }: PreToolUseInput, answer: HookContinue): HookContinue {
+    if (tool_name !== 'Bash' || typeof tool_input.command !== 'string') return answer
+    const { workspaceRootPath, activeSourceSlugs, ...folders } = this.checkContext(tool_name, tool_input)
+    const rules = { workspaceRootPath, activeSourceSlugs }
+    const approvedWrites = getApprovedWritesOfBash(tool_input.command, { workspaceRootPath, ...folders }, rules)
+    if (approvedWrites.length === 0) return answer
+    const output = { hookEventName: 'PreToolUse' as const, ...answer.hookSpecificOutput, approvedWrites }
+    return { ...answer, hookSpecificOutput: output }
   }
 
   /** Those that the Read tool may open: a search must not tell what is in the others. */

@@ -26,7 +26,8 @@ export function getCatastrophicCommandViolation(
   // Windows programs take these backslashes as they are, while the shell would drop them.
   const text = command
     .replace(/(?:\b[A-Za-z]:|~|%USERPROFILE%|\$env:USERPROFILE)\\[^\s'"]*/gi, path => path.replaceAll('\\', '/'))
-    // Shells differ on this operator, and where the output goes doesn't matter here.
+    // Where the output goes doesn't matter here, and shells differ on "&>".
+    .replace(/\d*[<>]&(?:\d+|-)/g, ' ')
     .replaceAll('&>', ' >')
   const reading = readPlacedCommands(text, {
     start: folder,
@@ -42,7 +43,7 @@ export function getCatastrophicCommandViolation(
 
 /** Of a command that can't be read with certainty the quotes may hide something, and the variables may be empty. */
 const isCatastrophicText = (text: string, folders: readonly string[]): boolean =>
-  [text, text.replace(/['"\\]|\$\{?[\w@*]+\}?/g, '')].some(reading =>
+  [text, text.replace(/['"\\]|\$\{?[\w@*]*\}?/g, '')].some(reading =>
     isCatastrophicCommand(tokenizeShellSegment(reading), folders),
   )
 

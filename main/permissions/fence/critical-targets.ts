@@ -22,7 +22,7 @@ const CRITICAL_SYSTEM_PATHS = [
   'c:/windows',
 ].map(path => path.split('/'))
 
-const HOME = /^(?:~(?=$|[/\\])|(?:\$HOME|\$\{HOME\}|\$(?:env:)?USERPROFILE|%USERPROFILE%)(?=$|[/\\*]))/i
+const HOME = /^~(?=$|[/\\])|\$(?:HOME|(?:env:)?USERPROFILE)(?!\w)|\$\{HOME\}|%USERPROFILE%/gi
 
 /** The home folder of the named user, or everything in it. */
 const NAMED_HOME = /^~[A-Za-z_][\w.-]*(?:[/\\][.*]*)*$/

@@ -3,7 +3,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PermissionManager, recordAlwaysAllow } from '../modes/permission-manager'
 import { openCheckedSession } from '../testing/checked-session'
-import { type DefaultScopeContext, shouldPromptForDefaultFileScopeWrite } from './default-scope-prompt'
+import {
+  type DefaultScopeContext,
+  getApprovedWritesOfBash,
+  shouldPromptForDefaultFileScopeWrite,
+} from './default-scope-prompt'
 
 let session: ReturnType<typeof openCheckedSession>
 let context: DefaultScopeContext
@@ -59,6 +63,18 @@ it('asks for commands that name such a path and do more than read', () => {
   // Behind a link ".." leads to where the link leads.
   symlinkSync(join(session.home, 'work'), join(session.workspace, 'link'))
   expect(ask('Bash', { command: 'touch link/../x' })?.reason).toContain(`目标：${join(session.home, 'x')}`)
+})
+
+it.each([
+  ['touch ~/a', ['a']],
+  ['cd ~ && touch a', ['']],
+  ['rm ~/logs/*.log', ['logs']],
+  ['cp report.md ~/shared/x ~/out/', ['out']],
+  ['cat ~/a', []],
+  ['touch $UNKNOWN/a', []],
+])('“%s”, once approved, reaches what it names', (command, names) => {
+  const expected = names.map(name => join(session.home, name))
+  expect(getApprovedWritesOfBash(command, context, context.permissionsContext)).toEqual(expected)
 })
 
 it('does not ask again for what was always allowed', () => {

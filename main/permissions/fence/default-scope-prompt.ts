@@ -97,25 +97,54 @@ export function getOutsideTrustedWriteRootTargetForBash(
   folders: SessionFolders,
   permissionsContext: PermissionsContext,
 ): string | undefined {
-  if (isReadOnlyBashCommandWithConfig(command, permissionsConfigCache.getMergedConfig(permissionsContext))) {
-    return undefined
-  }
-  const roots = getWriteRoots(folders)
   return withRealPathsRemembered(() => {
-    const { candidates, isExcessive } = extractBashPathCandidates(command, folders)
-    if (isExcessive) return command
-    for (const candidate of candidates) {
-      // What other options are given is mostly read: else every call of a compiler would ask.
-      if ((candidate.kind !== 'word' && !candidate.isOutputOption) || candidate.text.length > MAX_PATH_LENGTH) continue
-      const paths = expandCandidate(candidate)
-      if (!paths) return candidate.text
-      for (const path of paths) {
-        const resolution = resolveCandidate(path, candidate, folders.workspaceRootPath)
-        if (!resolution.ok) return path
-        const outside = resolution.paths.find(target => findContainingRoot(roots, target) === undefined)
-        if (outside !== undefined) return outside
-      }
-    }
-    return undefined
+    const [first] = findOutsideTargets(command, folders, permissionsContext)
+    return first?.path ?? first?.text
   })
+}
+
+/**
+ * The places outside the write roots that a command may write once the user has approved it. What can't be known before
+ * it runs stays closed.
+ */
+export function getApprovedWritesOfBash(
+  command: string,
+  folders: SessionFolders,
+  permissionsContext: PermissionsContext,
+): string[] {
+  const paths = withRealPathsRemembered(() =>
+    [...findOutsideTargets(command, folders, permissionsContext)].flatMap(({ path }) =>
+      path === undefined ? [] : withoutWildcard(path),
+    ),
+  )
+  return [...new Set(paths)]
+}
+
+/** The folder in which the names are looked up. */
+const withoutWildcard = (path: string): string => path.replace(/(?<=.)[/\\][^/\\]*[*?[].*$/s, '')
+
+/** One whose path can't be told has only the text. */
+function* findOutsideTargets(
+  command: string,
+  folders: SessionFolders,
+  permissionsContext: PermissionsContext,
+): Generator<{ text: string; path?: string }> {
+  if (isReadOnlyBashCommandWithConfig(command, permissionsConfigCache.getMergedConfig(permissionsContext))) return
+  const roots = getWriteRoots(folders)
+  const { candidates, isExcessive } = extractBashPathCandidates(command, folders)
+  if (isExcessive) {
+    yield { text: command }
+    return
+  }
+  for (const candidate of candidates) {
+    // What other options are given is mostly read: else every call of a compiler would ask.
+    if ((candidate.kind !== 'word' && !candidate.isOutputOption) || candidate.text.length > MAX_PATH_LENGTH) continue
+    const paths = expandCandidate(candidate)
+    if (!paths) yield { text: candidate.text }
+    for (const text of paths ?? []) {
+      const resolution = resolveCandidate(text, candidate, folders.workspaceRootPath)
+      if (!resolution.ok) yield { text }
+      else for (const path of resolution.paths) if (findContainingRoot(roots, path) === undefined) yield { text, path }
+    }
+  }
 }

@@ -5,8 +5,8 @@ import type { PlacedCommand } from './placed-commands'
 /** More are not looked at. */
 const MAX_VALUES = 8
 
-const REFERENCE = /(\$(?:[A-Za-z_]\w*|[0-9@*])|\$\{[^}]*\})/
-const REFERENCE_PARTS = /^\$\{?([A-Za-z_]\w*|[0-9@*])(?:\[[^\]]*\])?(?::?([-=+?])(.*))?/s
+const REFERENCE = /(\$(?:[A-Za-z_]\w*|[0-9@*!])|\$\{[^}]*\})/
+const REFERENCE_PARTS = /^\$\{?([A-Za-z_]\w*|[0-9@*!])(?:\[[^\]]*\])?(?::?([-=+?])(.*))?/s
 
 /** "$1" and "$@" can be any of the arguments. */
 const ARGUMENTS = '@'
@@ -70,8 +70,9 @@ function combine(word: WordToken, valuesOf: ValuesOf): string[] {
   if (word.expansions.length === 0) return [word.text]
   if (word.expansions.some(({ type }) => type !== 'ParameterExpansion')) return []
   let texts = ['']
-  for (const part of word.text.split(REFERENCE)) {
-    const values = part.startsWith('$') ? readReference(part, valuesOf) : [part]
+  for (const [index, part] of word.text.split(REFERENCE).entries()) {
+    // Every second part is a reference.
+    const values = index % 2 === 1 ? readReference(part, valuesOf) : [part]
     texts = texts.flatMap(text => values.map(value => text + value)).slice(0, MAX_VALUES)
   }
   return texts

@@ -123,5 +123,7 @@ describe('the files of a turn', () => {
     const error = 'One or more uploaded files could not be registered as File Resources'
     expect(turns.events).toContainEqual(expect.objectContaining({ type: 'error', error }))
     expect([backend.turns, turns.eventTypes().at(-1)]).toEqual([[], 'complete'])
+    // It still stands there when the conversation is opened again.
+    expect(turns.session.messages.at(-1)).toMatchObject({ role: 'error', content: error })
   })
 })

@@ -98,11 +98,9 @@ export class TurnRunner implements Service<'turnRunner'> {
     const errorSource = entry.authRetry ? 'auth-retry' : entry.messageId ? 'chat-queue' : 'chat'
     sessionRuntimeHooks().captureException(error, { errorSource, sessionId: session.id })
     const text = error instanceof Error && error.message ? error.message : 'Unknown error'
-    if (entry.authRetry) {
-      const { errorCode } = entry.authRetry
-      const { timestamp } = transcript.append(session, { role: 'error', content: AUTH_FAILURE, errorCode })
-      publisher.send(session, { type: 'error', error: AUTH_FAILURE, timestamp })
-    } else publisher.send(session, { type: 'error', error: text })
+    const content = entry.authRetry ? AUTH_FAILURE : text
+    const { timestamp } = transcript.append(session, { role: 'error', content, ...entry.authRetry })
+    publisher.send(session, { type: 'error', error: content, timestamp })
   }
 
   /** Two conversations with one agent would mix, so the next turn waits, and replaces an agent that hangs. */

@@ -32,6 +32,8 @@ export interface ToolContext {
   /** The program's environment, which shell commands inherit. */
   env: NodeJS.ProcessEnv
   options: ProgramOptions
+  /** Files and folders that the user lets this very call write. */
+  approvedWrites?: readonly string[]
   /** The program's configuration folder. */
   configFolder: string
   /** Aborted when the query ends. */

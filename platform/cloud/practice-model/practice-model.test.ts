@@ -31,6 +31,14 @@ it.each([
   expect(reply({ messages: [say(words)] })).toMatchObject(expected)
 })
 
+it('answers the newest of several messages that had no answer', () => {
+  const content = [say('慢慢说'), say('写一个文件')].map(message => ({
+    type: 'text' as const,
+    text: String(message.content),
+  }))
+  expect(reply({ messages: [{ role: 'user', content }] })).toMatchObject({ tools: [{ name: 'Write' }] })
+})
+
 it('works through a list step by step and comes to an end', () => {
   const messages = [say('列一个待办清单')]
   for (let step = 0; step < 10; step++) {

@@ -3,6 +3,18 @@ import type { ApiMessage, RequestBlock } from '../../agent-sdk/messages-api'
 const blocksOf = ({ content }: ApiMessage): RequestBlock[] =>
   typeof content === 'string' ? [{ type: 'text', text: content }] : content
 
+const MESSAGE_START = "**USER'S DATE AND TIME:"
+
+/** After a stop, the message that had no answer yet and the new one come as one. */
+const latestMessage = (text: string): string => text.slice(Math.max(0, text.lastIndexOf(MESSAGE_START)))
+
+const textOfMessage = (message: ApiMessage): string =>
+  latestMessage(
+    blocksOf(message)
+      .map(block => (block.type === 'text' ? block.text : ''))
+      .join('\n'),
+  )
+
 /** The program puts its own blocks around what the user wrote: `<session_state>…</session_state>` and the like. */
 const withoutContext = (text: string): string =>
   text
@@ -10,14 +22,7 @@ const withoutContext = (text: string): string =>
     .replace(/^\*\*USER'S DATE AND TIME:.*$/m, '')
     .trim()
 
-const wordsOf = (message: ApiMessage): string =>
-  message.role === 'user'
-    ? withoutContext(
-        blocksOf(message)
-          .map(block => (block.type === 'text' ? block.text : ''))
-          .join('\n'),
-      )
-    : ''
+const wordsOf = (message: ApiMessage): string => (message.role === 'user' ? withoutContext(textOfMessage(message)) : '')
 
 export interface CurrentTurn {
   /** What the user wrote last. */
@@ -38,11 +43,7 @@ export function currentTurn(messages: readonly ApiMessage[]): CurrentTurn {
   const results = messages.length - 1 > start ? blocksOf(messages.at(-1) ?? { role: 'user', content: [] }) : []
   return {
     words: message ? wordsOf(message) : '',
-    context: message
-      ? blocksOf(message)
-          .map(block => (block.type === 'text' ? block.text : ''))
-          .join('\n')
-      : '',
+    context: message ? textOfMessage(message) : '',
     step: messages.slice(start + 1).filter(({ role }) => role === 'assistant').length,
     results: results.flatMap(block =>
       block.type === 'tool_result' ? [{ text: textOf(block.content), isError: block.is_error === true }] : [],

@@ -88,8 +88,7 @@ const refuse = async () => {
   throw new Error('工作台没有这个文件')
 }
 
-/** Answers for the workspace content, of which the workbench has none. */
-export const sampleContent: WorkspaceContentApi = {
+const sampleContent: WorkspaceContentApi = {
   readFile: async (_sessionId, reference, mode) => {
     const name = reference.kind === 'delivery' ? reference.artifactId : ''
     const content = FILES.find(([, title]) => title === name)?.[2]
@@ -98,3 +97,6 @@ export const sampleContent: WorkspaceContentApi = {
   openFile: refuse,
   revealFile: refuse,
 }
+
+// The workbench has no workspace content, and everything that shows these files reads them there.
+window.workspaceContentApi ??= sampleContent

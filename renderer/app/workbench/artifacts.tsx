@@ -5,17 +5,14 @@ import { PdfFrame } from '../../conversation/artifacts/pdf-frame'
 import { SessionArtifactPreviewOverlay } from '../../conversation/artifacts/preview-overlay'
 import { appToast } from '../../shell/feedback/toast'
 import { Button, Input } from '../../ui'
-import { localArtifact, SAMPLE_ARTIFACTS, sampleContent } from './artifact-samples'
+import { localArtifact, SAMPLE_ARTIFACTS } from './artifact-samples'
 import { Group, Line } from './specimen'
 
 const pdf = SAMPLE_ARTIFACTS.find(({ kind }) => kind === 'pdf')
 
 /** Delivered files, of which no conversation here has any. */
 export function Artifacts() {
-  const [artifacts, setArtifacts] = useState(() => {
-    window.workspaceContentApi ??= sampleContent
-    return SAMPLE_ARTIFACTS
-  })
+  const [artifacts, setArtifacts] = useState(SAMPLE_ARTIFACTS)
   const [opened, setOpened] = useState<ArtifactView>()
   const [path, setPath] = useState('')
   const [showsPdf, setShowsPdf] = useState(false)

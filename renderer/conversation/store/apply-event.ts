@@ -45,7 +45,7 @@ export function shouldIgnoreAfterLocalInterrupt({ status, messages }: AITask, ev
 /** The end of a turn that failed or was stopped says only that it has ended. */
 function getStatus({ status }: AITask, event: AITaskUpdateEvent): AITask['status'] {
   if (event.error) return 'failed'
-  const isKept = event.status === 'completed' && (status === 'interrupted' || status === 'failed')
+  const isKept = event.type === 'complete' && (status === 'interrupted' || status === 'failed')
   return isKept ? status : (event.status ?? status)
 }
 
@@ -58,13 +58,13 @@ function getAuthRequest({ authRequest }: AITask, event: AITaskUpdateEvent): AITa
 
 function applyToMessages(before: AITaskMessage[], event: AITaskUpdateEvent): AITaskMessage[] {
   const { type, message, toolReceipt, status, error } = event
+  if (type === 'interrupted') return endInterruptedTurn(before, message)
   // A message that has to wait for the running turn can still be taken back.
   const isWaiting = type === 'user_message' && !status
   let messages = message ? upsertMessage(before, isWaiting ? { ...message, isPending: true } : message, type) : before
   if (toolReceipt) messages = applyToolReceipt(messages, toolReceipt)
   if (type === 'plan_submitted') messages = messages.map(endPlanCall)
-  if (type === 'interrupted') messages = endInterruptedTurn(messages)
-  else if (type === 'complete' || (status && isTerminalTaskStatus(status))) messages = settleMessages(messages)
+  if (type === 'complete' || (status && isTerminalTaskStatus(status))) messages = settleMessages(messages)
   return error ? appendMessage(messages, makeErrorMessage(error)) : messages
 }
 

@@ -243,7 +243,8 @@ it('a stop keeps what was said, and hears only what comes after the stopped turn
   const stopped = ['user: Hi', '  answer: Once', '  interrupted']
   expect(seen()).toEqual(stopped)
   hear({ type: 'text_delta', message: delta(' upon') })
-  hear({ type: 'interrupted', status: 'interrupted', permissionRequest: null, userInputRequest: null })
+  const notice = message('n1', 'system', 'Response interrupted')
+  hear({ type: 'interrupted', status: 'interrupted', message: notice })
   hear({ type: 'complete', status: 'completed', permissionRequest: null, userInputRequest: null })
   expect([seen(), state().currentTask?.status]).toEqual([stopped, 'interrupted'])
   const sending = state().sendFollowUp('s1', 'Again')

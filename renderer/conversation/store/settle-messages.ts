@@ -26,25 +26,26 @@ export const interruptTaskLocally = (task: AITask): AITask => ({
   ...task,
   status: 'interrupted',
   updatedAt: new Date().toISOString(),
-  messages: endInterruptedTurn(task.messages),
+  messages: endInterruptedTurn(task.messages, {
+    id: `interrupted-${Date.now()}`,
+    type: 'system',
+    content: INTERRUPTION_NOTICE,
+    timestamp: new Date().toISOString(),
+  }),
 })
 
 /** Messages that waited for the turn to end. A stop takes them back. */
 export const getWaitingMessages = (messages: readonly AITaskMessage[]): AITaskMessage[] =>
   messages.filter(({ type, isPending }) => type === 'user' && isPending)
 
-/** Leaves the messages as the main process stores them: with a notice, and without those that still waited. */
-export function endInterruptedTurn(messages: AITaskMessage[]): AITaskMessage[] {
+/**
+ * Leaves the messages as the main process stores them: without those that still waited, and with its notice in place of
+ * the one that the page put there.
+ */
+export function endInterruptedTurn(messages: AITaskMessage[], notice?: AITaskMessage): AITaskMessage[] {
   const waiting = getWaitingMessages(messages)
   const said = settleMessages(waiting.length > 0 ? messages.filter(message => !waiting.includes(message)) : messages)
-  const turn = said.slice(said.findLastIndex(({ type }) => type === 'user') + 1)
-  if (said.length === 0 || turn.some(({ content }) => content === INTERRUPTION_NOTICE)) return said
-  const now = new Date()
-  const notice: AITaskMessage = {
-    id: `interrupted-${now.getTime()}`,
-    type: 'system',
-    content: INTERRUPTION_NOTICE,
-    timestamp: now.toISOString(),
-  }
-  return [...said, notice]
+  const turnStart = said.findLastIndex(({ type }) => type === 'user') + 1
+  const rest = said.filter(({ content }, index) => index < turnStart || content !== INTERRUPTION_NOTICE)
+  return notice && rest.length > 0 ? [...rest, notice] : rest
 }

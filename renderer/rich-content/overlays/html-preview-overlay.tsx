@@ -91,7 +91,7 @@ function PageCard(props: PageCardProps) {
   const [isMeasured, setMeasured] = useState(false)
   const [width, setWidth] = useState<number>()
   const [height, setHeight] = useState(() => window.innerHeight - 200)
-  const page = useRef<HTMLIFrameElement>(null)
+  const page = useRef<HTMLIFrameElement>(undefined)
 
   const fitHeight = useCallback(() => {
     const natural = measureHeight(page.current)
@@ -117,9 +117,9 @@ function PageCard(props: PageCardProps) {
       <div ref={watchWidth}>
         <SandboxedFrame
           {...props}
-          ref={page}
           style={{ height: Math.max(height, SMALLEST_HEIGHT) }}
           onLoad={frame => {
+            page.current = frame
             setWidth(measureWidth(frame))
             fitHeight()
             setMeasured(true)
@@ -144,7 +144,7 @@ function measureWidth(frame: HTMLIFrameElement): number | undefined {
   return natural || undefined
 }
 
-function measureHeight(frame: HTMLIFrameElement | null): number | undefined {
+function measureHeight(frame: HTMLIFrameElement | undefined): number | undefined {
   const { body, documentElement: root } = frame?.contentDocument ?? {}
   if (!frame || !body || !root) return undefined
   // A page that is as high as its window would otherwise grow with each look.

@@ -5,14 +5,14 @@ const PAGE = `<!doctype html><html manifest="https://evil.example/manifest"><!--
 <link rel="stylesheet" href="https://evil.example/style.css"><link rel="preconnect" href="https://connect.evil.example"><link rel="dns-prefetch" href="https://names.evil.example"><link rel="prefetch" href="https://evil.example/prefetch"><link rel="icon" href="https://evil.example/icon.png">
 <style>@import url(https://evil.example/import.css); @font-face { font-family: x; src: url(https://evil.example/font.woff) } body { font-family: x; background: url(https://evil.example/background.png) }</style>
 <body onload="parent.hacked = 'page'">
-<p>页面的正文</p>
+<p>页面的正文</p><p><a href="#end">文中位置</a> <a href="/#/person">程序的页面</a> <a href="">空链接</a></p>
 <script>parent.hacked = 'script'; parent.document.title = 'renamed'</script>
 <img src="picture.png" onerror="parent.hacked = 'onerror'"><video src="https://evil.example/a.mp4" poster="https://evil.example/poster.png" autoplay></video>
 <iframe src="https://evil.example/frame"></iframe><iframe srcdoc="<script>top.hacked = 'inner'</script>"></iframe><object data="https://evil.example/object"></object><embed src="https://evil.example/embed">
 <form action="https://evil.example/form" target="_top"><input name="a" autofocus><button>发送</button></form>
 <a href="javascript:parent.hacked='link'" target="_self">脚本链接</a> <a href="https://evil.example/new" target="_blank" ping="https://evil.example/ping">新窗口</a>
 <svg><a href="javascript:parent.hacked='svg'"><text y="20">图中链接</text></a></svg>
-</body></html>`
+<p style="margin-top:900px" id="end">页面的末尾</p></body></html>`
 
 const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100" onload="parent.hacked = 'svg'"><script>parent.hacked = 'svg script'</script><image href="https://evil.example/inner.png" width="9" height="9"/><style>@import url(https://evil.example/svg.css);</style><rect width="200" height="100" fill="#cde"/></svg>`
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { SessionEventBody } from '../../../common/sessions/session-events'
 import type { SessionMessage } from '../../../common/sessions/session-types'
+import { mapDrellisMessage } from './map-session'
 import { mapDrellisEvent } from './map-session-event'
 
 const map = (event: SessionEventBody) => mapDrellisEvent({ ...event, sessionId: 's1' })
@@ -74,8 +75,9 @@ const cases: [string, SessionEventBody, object][] = [
   [
     'a failure without words',
     { type: 'typed_error', error: { code: 'unknown_error', title: '', message: '', actions: [], canRetry: false } },
-    { status: 'failed', error: '运行失败' },
+    { status: 'failed', error: '回答没有完成。请再发一次。' },
   ],
+  ['a stop that came after the answer', { type: 'interrupted', queuedMessages: ['Next'] }, { status: 'completed' }],
   [
     'the end of a compaction replaces the line that announced it',
     { type: 'info', message: 'Compacted', statusType: 'compaction_complete' },
@@ -90,6 +92,18 @@ const cases: [string, SessionEventBody, object][] = [
 
 it.each(cases)('%s', (_name, event, change) => {
   expect(map(event)).toMatchObject({ taskId: 's1', sessionId: 's1', type: event.type, ...change })
+})
+
+it('a failure reads the same at once and when the conversation is opened again', () => {
+  const error = {
+    ...{ code: 'billing_error' as const, title: 'Billing Error', message: 'Your account has a billing issue.' },
+    ...{ details: ['Status: 402', 'API message: No credit left'], actions: [], canRetry: false },
+  }
+  const content = `${error.title}: ${error.message}`
+  const stored = { role: 'error' as const, content, errorCode: error.code, errorTitle: error.title }
+  const text = map({ type: 'typed_error', error })?.error
+  expect(text).toMatch(/额度已用完[\s\S]*No credit left/)
+  expect(mapDrellisMessage(entry({ ...stored, errorDetails: error.details })).content).toBe(text)
 })
 
 it('leaves alone what an event does not speak of', () => {

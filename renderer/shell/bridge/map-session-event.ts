@@ -1,5 +1,6 @@
 import type { SessionEvent, SessionEventOf } from '../../../common/sessions/session-events'
 import type { PermissionRequest } from '../../../common/sessions/session-requests'
+import { explainFailure } from './explain-failure'
 import { copyTokenUsage, makeMessage, mapDrellisMessage, resolveVisibleToolName, toIso } from './map-session'
 import { resolveCompleteStreamState, resolveDeltaStreamState } from './stream-text'
 import type { AITaskMessage, AITaskUpdateEvent, TaskPermissionRequest } from './task-records'
@@ -66,15 +67,18 @@ function readChange(event: SessionEvent): Change | undefined {
         ...(event.tokenUsage && { tokenUsage: copyTokenUsage(event.tokenUsage) }),
       }
     case 'interrupted':
-      return { status: 'interrupted', permissionRequest: null, userInputRequest: null }
+      return {
+        // Without a notice the answer was complete, and only what waited behind it is gone.
+        ...(event.message
+          ? { status: 'interrupted', message: mapDrellisMessage(event.message) }
+          : { status: 'completed' }),
+        permissionRequest: null,
+        userInputRequest: null,
+      }
     case 'error':
       return { status: 'failed', error: event.error, userInputRequest: null }
     case 'typed_error':
-      return {
-        status: 'failed',
-        error: event.error.message || event.error.title || '运行失败',
-        userInputRequest: null,
-      }
+      return { status: 'failed', error: explainFailure(event.error), userInputRequest: null }
     case 'status':
       return { message: makeMessage(statusId(event), 'system', event.message ?? '', { status: 'loading' }) }
     case 'info':

@@ -1,6 +1,7 @@
 import { getOfficialMcpToolDisplayName } from '../../../common/sessions/official-tool-names'
 import type { CredentialAuthRequest } from '../../../common/sessions/session-requests'
 import type { Session, SessionHeader, SessionMessage, TokenUsage } from '../../../common/sessions/session-types'
+import { explainFailure } from './explain-failure'
 import type { AITask, AITaskMessage, AITaskMessageType } from './task-records'
 
 /** A session, or its entry in a list, which has no messages. */
@@ -39,7 +40,8 @@ export function messageType({ role, lane, isIntermediate }: SessionMessage): AIT
 export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
   const { role, toolName, isIntermediate, isPending, isStreaming } = entry
   const type = messageType(entry)
-  const content = (role === 'tool' ? entry.toolResult : undefined) ?? entry.content ?? ''
+  const text = (role === 'tool' ? entry.toolResult : undefined) ?? entry.content ?? ''
+  const content = role === 'error' ? failureOf(entry) : text
   return makeMessage(entry.id, type, content, {
     timestamp: toIso(entry.timestamp),
     planPath: entry.planPath,
@@ -60,6 +62,16 @@ export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
     ...(type === 'reasoning' && { reasoningLoading: Boolean(isStreaming || isPending) }),
   })
 }
+
+const failureOf = ({ content, errorCode, errorTitle, errorDetails }: SessionMessage): string =>
+  errorCode
+    ? explainFailure({
+        code: errorCode,
+        title: errorTitle,
+        message: errorTitle ? content.replace(`${errorTitle}: `, '') : content,
+        details: errorDetails,
+      })
+    : content
 
 function toolStatus({ toolStatus: status, isError }: SessionMessage): AITaskMessage['status'] {
   if (status === 'error' || isError) return 'error'

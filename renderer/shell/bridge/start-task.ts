@@ -74,6 +74,7 @@ export async function startTask(config: AITaskStartConfig): Promise<AITask> {
   return {
     ...task,
     prompt,
+    summary: title,
     status: suppressInitialMessage ? 'completed' : 'running',
     messages: suppressInitialMessage ? [] : [makeOptimisticMessage(optimisticMessageId, prompt, attachments)],
     browserSessionEnabled: Boolean(config.browserSessionEnabled),

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { injectHtmlBaseTarget, refuseNetwork } from './outside-document'
+import { injectHtmlBaseTarget, refuseNetwork, withoutFrames } from './outside-document'
 
 const BASE = '<base target="_top">'
 
@@ -20,4 +20,10 @@ describe('refuseNetwork', () => {
     )
     expect(refuseNetwork('<img src="http://x">')).toMatch(/^<meta /)
   })
+})
+
+it('leaves no frame that would call its host', () => {
+  expect(withoutFrames('<IFRAME src="//x"></iframe><embed src=//x><framed>')).toBe(
+    '<no-IFRAME src="//x"></no-iframe><no-embed src=//x><framed>',
+  )
 })

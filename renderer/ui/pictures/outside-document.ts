@@ -21,6 +21,10 @@ export const refuseNetwork = (html: string) =>
     `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src 'self' data: blob:; media-src data: blob:; font-src 'self' data:; style-src 'unsafe-inline'">`,
   )
 
+/** The policy refuses frames too, but the browser has called their hosts by then. */
+export const withoutFrames = (html: string) =>
+  html.replace(/<(\/?)(?=(?:i?frame|frameset|fencedframe|portal|object|embed)\b)/gi, '<$1no-')
+
 // In front of it a document would fall back to the layout rules of the nineties.
 const afterDoctype = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0].length ?? 0
 

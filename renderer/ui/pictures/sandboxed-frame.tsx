@@ -1,6 +1,6 @@
-import { type CSSProperties, type Ref, useEffect, useRef } from 'react'
+import { type CSSProperties, useEffect, useRef } from 'react'
 import { cn } from '../cn'
-import { injectHtmlBaseTarget, refuseNetwork } from './outside-document'
+import { injectHtmlBaseTarget, refuseNetwork, withoutFrames } from './outside-document'
 
 export interface SandboxedFrameProps {
   /** The document's text. */
@@ -12,7 +12,6 @@ export interface SandboxedFrameProps {
   onEscape?: () => void
   /** The document is drawn and can be measured. */
   onLoad?: (frame: HTMLIFrameElement) => void
-  ref?: Ref<HTMLIFrameElement>
   style?: CSSProperties
   className?: string
 }
@@ -27,25 +26,69 @@ export function SandboxedFrame({
   className,
   ...props
 }: SandboxedFrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null)
   const escapeHandler = useRef(onEscape)
   useEffect(() => {
     escapeHandler.current = onEscape
   })
-  const withBase = injectHtmlBaseTarget(html)
+  const page = injectHtmlBaseTarget(withoutFrames(html))
+  const source = networkPictures ? page : refuseNetwork(page)
+
+  // A slow picture holds back the load event, and links can be clicked before.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another document.
+  useEffect(() => {
+    const before = frame.current?.contentDocument
+    let request = 0
+    const attach = () => {
+      const document = frame.current?.contentDocument
+      if (!document || document === before) {
+        request = requestAnimationFrame(attach)
+        return
+      }
+      document.addEventListener('click', followLink)
+      document.addEventListener('keydown', key => {
+        if (key.key === 'Escape') escapeHandler.current?.()
+      })
+    }
+    attach()
+    return () => cancelAnimationFrame(request)
+  }, [source])
+
   return (
     <iframe
       {...props}
+      ref={frame}
       title={title}
       sandbox="allow-same-origin allow-top-navigation-by-user-activation"
-      srcDoc={networkPictures ? withBase : refuseNetwork(withBase)}
-      onLoad={event => {
-        const frame = event.currentTarget
-        frame.contentDocument?.addEventListener('keydown', key => {
-          if (key.key === 'Escape') escapeHandler.current?.()
-        })
-        onLoad?.(frame)
-      }}
+      srcDoc={source}
+      onLoad={event => onLoad?.(event.currentTarget)}
       className={cn('block w-full border-0 bg-white', className)}
     />
   )
+}
+
+/**
+ * Web addresses ask for the whole window, whose shell hands them to the user's browser. All others would lead to our
+ * own pages, also those that mean a place in the document.
+ */
+function followLink(event: MouseEvent) {
+  // The document has classes of its own, so `instanceof` says nothing.
+  const link = (event.target as Element | null)?.closest('a, area')
+  const address = (link?.getAttribute('href') ?? link?.getAttribute('xlink:href'))?.trim()
+  if (!link || address === undefined) return
+  if (/^(?:https?:|mailto:)/i.test(address)) {
+    // Mails ask for new windows, which the frame may not open.
+    link.setAttribute('target', '_top')
+    return
+  }
+  event.preventDefault()
+  if (address.startsWith('#')) link.ownerDocument.getElementById(placeName(address))?.scrollIntoView()
+}
+
+function placeName(address: string) {
+  try {
+    return decodeURIComponent(address.slice(1))
+  } catch {
+    return address.slice(1)
+  }
 }

@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { PAGE_ORIGIN } from '../common/app-constants'
+import { PageServer } from '../platform/desktop-shell/chromium/page-server'
+import { findChromium } from '../platform/desktop-shell/chromium/process'
+import type { Measurement } from './measurement'
+
+/** `npm run bench` has built them. */
+const pages = '/tmp/panel-dev/dist'
+
+/** Keeps how long it took until the last click was painted, and how long the longest frame lasted. */
+const WATCH = `
+  const seen = (window.seen = { click: 0, frame: 0 })
+  const afterPaint = act => requestAnimationFrame(() => setTimeout(act))
+  const sinceClick = ({ timeStamp }) => afterPaint(() => { seen.click = performance.now() - timeStamp })
+  addEventListener('pointerdown', sinceClick, { capture: true })
+  let last = performance.now()
+  const look = () => {
+    const now = performance.now()
+    seen.frame = Math.max(seen.frame, now - last)
+    last = now
+    requestAnimationFrame(look)
+  }
+  look()`
+
+const RUNS = 3
+
+/** What a reader feels of a conversation of 1,000 turns, on the workbench. */
+export async function measureConversation(): Promise<Measurement[]> {
+  const clicks: number[] = []
+  const frames: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const { click, frame } = await onPage(openAndWrite)
+    clicks.push(click)
+    frames.push(frame)
+  }
+  // One frame is easily held up by another program, so the calmest run counts.
+  const [opening, worstFrame] = [Math.min(...clicks), Math.min(...frames)]
+  return [
+    { name: 'opening a conversation of 1,000 turns', value: opening, limit: 1000, unit: 'ms' },
+    { name: 'worst frame while 60,000 characters arrive in it', value: worstFrame, limit: 100, unit: 'ms' },
+  ]
+}
+
+async function openAndWrite(page: Page) {
+  const panel = page.locator('#conversation')
+  await panel.waitFor()
+  // The chat page has no other kit beside it.
+  await page.evaluate(
+    `document.querySelectorAll('section[id]:not(#conversation)').forEach(kit => { kit.hidden = true })`,
+  )
+  await panel.getByRole('tab', { name: '1,000 轮' }).click()
+  await panel.getByText('第 1000 个回答').waitFor()
+  await page.waitForFunction('seen.click')
+  const click = await page.evaluate<number>('seen.click')
+
+  const write = await panel.getByRole('button', { name: '写出长回答' }).elementHandle()
+  await page.evaluate('seen.frame = 0')
+  await write?.click()
+  // It is free again when the answer is complete. To look for it by its name meanwhile would take the page's time.
+  await write?.waitForElementState('enabled')
+  return { click, frame: await page.evaluate<number>('seen.frame') }
+}
+
+async function onPage<Result>(use: (page: Page) => Promise<Result>): Promise<Result> {
+  const server = new PageServer(pages, (_request, socket) => socket.destroy())
+  const port = await server.listen()
+  const hostRule = `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--no-sandbox', '--disable-gpu', hostRule],
+  })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1200, height: 800 }, locale: 'zh-CN' })
+    await page.addInitScript(WATCH)
+    await page.goto(`${PAGE_ORIGIN}/#/test`)
+    return await use(page)
+  } finally {
+    await browser.close()
+    server.close()
+  }
+}
