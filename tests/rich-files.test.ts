@@ -36,12 +36,8 @@ workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook',
   const amounts = [...sheet.matchAll(/<c r="C\d+" s="1" t="n"><v>(\d+)</g)].map(([, value]) => Number(value))
   expect(amounts).toEqual(Array.from({ length: 5_000 }, (_, index) => (index * 7_919) % 100_000))
   // The page's own parser is as strict as a spreadsheet program.
-  expect(
-    await page.evaluate(
-      text => new DOMParser().parseFromString(text, 'application/xml').querySelectorAll('row, parsererror').length,
-      sheet,
-    ),
-  ).toBe(5_001)
+  const read = `new DOMParser().parseFromString(${JSON.stringify(sheet)}, 'application/xml')`
+  expect(await page.evaluate(`${read}.querySelectorAll('row, parsererror').length`)).toBe(5_001)
 })
 
 workbenchJourney('pages, pictures and documents open over the window', 'file-previews', async page => {

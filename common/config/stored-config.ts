@@ -1,5 +1,6 @@
 import type { LlmConnection } from './llm-connection'
 import type { FilePermissionMode, PermissionMode } from './permission-modes'
+import type { TrustedDirectory } from './permissions'
 import type { ThinkingLevel } from './thinking-levels'
 
 /** A workspace as the global configuration lists it. */
@@ -52,12 +53,6 @@ export interface StoredConfig extends AppSettings {
   /** As stored: older configurations say "think". */
   defaultThinkingLevel?: ThinkingLevel | 'think'
   [setting: string]: unknown
-}
-
-/** A folder that agents may use in addition to their workspace. */
-export interface TrustedDirectory {
-  path: string
-  access: 'read' | 'read-write'
 }
 
 /** What new sessions of a workspace begin with. Further keys are kept and written back. */

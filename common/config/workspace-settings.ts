@@ -1,6 +1,11 @@
 import type { FilePermissionMode, PermissionMode } from './permission-modes'
-import type { BashSandboxStatus, GitBashHealth, ManagedSandboxPolicyInfo, WorkspacePermissionRule } from './permissions'
-import type { TrustedDirectory } from './stored-config'
+import type {
+  BashSandboxStatus,
+  GitBashHealth,
+  ManagedSandboxPolicyInfo,
+  TrustedDirectory,
+  WorkspacePermissionRule,
+} from './permissions'
 import type { ThinkingLevel } from './thinking-levels'
 
 /** The settings of a workspace that a user can change, by their keys. */

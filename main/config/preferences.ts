@@ -28,7 +28,7 @@ export function updatePreferences(update: UserPreferences): UserPreferences {
     if (current[record] || update[record]) merged[record] = { ...current[record], ...update[record] }
   }
   savePreferences(merged)
-  return loadPreferences()
+  return merged
 }
 
 /** The section of the system prompt; empty when it would say nothing. The main process speaks English. */

@@ -16,12 +16,7 @@ const MAX_SLUG_LENGTH = 50
 
 export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
   const stored = getAppStateStore().loadWorkspaceConfig(rootPath)
-  if (!stored) return null
-  return {
-    ...stored,
-    defaults: readDefaults(stored.defaults),
-    trustedDirectories: stored.trustedDirectories,
-  }
+  return stored ? { ...stored, defaults: readDefaults(stored.defaults) } : null
 }
 
 /** Only what is there is read: an absent mode or level means something else than a default one. */
@@ -40,12 +35,7 @@ function readDefaults(stored: Record<string, unknown>): WorkspaceDefaults {
 
 export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): void {
   mkdirSync(rootPath, { recursive: true })
-  getAppStateStore().saveWorkspaceConfig(rootPath, {
-    ...config,
-    // The store writes the entries as they are, though it still calls them texts.
-    trustedDirectories: config.trustedDirectories,
-    updatedAt: Date.now(),
-  })
+  getAppStateStore().saveWorkspaceConfig(rootPath, { ...config, updatedAt: Date.now() })
 }
 
 export function createWorkspaceAtPath(

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { Workspace } from '../../common/config/stored-config'
 import { expandPath } from '../store/paths'
 import { textOrNull } from '../store/stored-values'
-import { changeStoredConfig, loadOrCreateStoredConfig, loadStoredConfig, saveConfig } from './stored-config'
+import { loadOrCreateStoredConfig, loadStoredConfig, saveConfig } from './stored-config'
 import { createWorkspaceAtPath } from './workspace-config'
 
 export const getWorkspaces = (): Workspace[] => loadStoredConfig()?.workspaces ?? []
@@ -10,18 +10,6 @@ export const getWorkspaces = (): Workspace[] => loadStoredConfig()?.workspaces ?
 export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
   const name = nameOrId.toLowerCase()
   return getWorkspaces().find(entry => entry.id === nameOrId || entry.name.toLowerCase() === name) ?? null
-}
-
-export function getActiveWorkspace(): Workspace | null {
-  const config = loadStoredConfig()
-  return config?.workspaces.find(entry => entry.id === config.activeWorkspaceId) ?? null
-}
-
-export function setActiveWorkspace(workspaceId: string): void {
-  if (!getWorkspaces().some(entry => entry.id === workspaceId)) return
-  changeStoredConfig(config => {
-    config.activeWorkspaceId = workspaceId
-  })
 }
 
 export type NewWorkspace = Pick<Workspace, 'name' | 'rootPath'> & Partial<Workspace>

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { TrustedDirectory } from '../../common/config/stored-config'
+import type { TrustedDirectory } from '../../common/config/permissions'
 import type { Connection } from './database-runtime'
 import { parseJsonRecord, parseJsonTexts, textOrNull, toJson } from './stored-values'
 

@@ -28,6 +28,7 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
   let current = input
   let updatedInput: Record<string, unknown> | undefined
   const contexts: string[] = []
+  const approvedWrites: string[] = []
   for (const callback of (hooks[input.hook_event_name] ?? []).flatMap(group => group.callbacks)) {
     let answer: HookAnswer
     try {
@@ -37,18 +38,20 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
     }
     if (!answer.continue) return answer
     const output = answer.hookSpecificOutput
+    approvedWrites.push(...(output?.approvedWrites ?? []))
     if (output?.additionalContext) contexts.push(output.additionalContext)
     if (output?.updatedInput && current.hook_event_name === 'PreToolUse') {
       updatedInput = output.updatedInput
       current = { ...current, tool_input: updatedInput }
     }
   }
-  if (!updatedInput && contexts.length === 0) return { continue: true }
+  if (!updatedInput && contexts.length + approvedWrites.length === 0) return { continue: true }
   return {
     continue: true,
     hookSpecificOutput: {
       hookEventName: 'PreToolUse',
       updatedInput,
+      ...(approvedWrites.length > 0 && { approvedWrites }),
       additionalContext: contexts.length > 0 ? contexts.join('\n\n') : undefined,
     },
   }

@@ -1,3 +1,4 @@
+import type { WorkspacePermissionRule } from '../../../common/config/permissions'
 import { log } from '../../shell/logging/product-log'
 import { escapeRegexLiteral } from '../regex-safety'
 import { getStructuredStateStore } from '../structured-state/structured-state-store'
@@ -12,24 +13,15 @@ import {
 } from './permissions-schema'
 import { loadRawWorkspacePermissions, loadStoredRules } from './rule-sets'
 
+type RuleKind = WorkspacePermissionRule['kind']
+
 /** The kinds of rules that people see and remove, in the order of their list, and where a rule set keeps them. */
 const RULE_LISTS = {
   allowedBashPattern: 'allowedBashPatterns',
   allowedMcpPattern: 'allowedMcpPatterns',
   allowedWritePath: 'allowedWritePaths',
   allowedApiEndpoint: 'allowedApiEndpoints',
-} as const
-
-export type WorkspacePermissionRuleKind = keyof typeof RULE_LISTS
-
-/** A row of the workspace settings. Its id holds its place in the list, so it ends with the next change. */
-export interface WorkspacePermissionRule {
-  id: string
-  kind: WorkspacePermissionRuleKind
-  value: string
-  comment?: string
-  method?: HttpMethod
-}
+} as const satisfies Record<RuleKind, keyof PermissionsConfig>
 
 const APPROVAL_COMMENT = 'Always allow from approval UI'
 
@@ -48,7 +40,7 @@ export function saveWorkspacePermissions(workspaceRootPath: string, rules: Permi
 export function listWorkspacePermissionRules(workspaceRootPath: string): WorkspacePermissionRule[] {
   const rules = loadRawWorkspacePermissions(workspaceRootPath)
   if (!rules) return []
-  const patternRows = (kind: Exclude<WorkspacePermissionRuleKind, 'allowedApiEndpoint'>) =>
+  const patternRows = (kind: Exclude<RuleKind, 'allowedApiEndpoint'>) =>
     (rules[RULE_LISTS[kind]] ?? []).map((entry, index) => ({ id: `${kind}:${index}`, kind, ...patternToValue(entry) }))
   return [
     ...patternRows('allowedBashPattern'),
@@ -72,7 +64,7 @@ export function removeWorkspacePermissionRule(workspaceRootPath: string, ruleId:
   if (list.splice(Number(index), 1).length > 0) saveWorkspacePermissions(workspaceRootPath, rules)
 }
 
-const isRuleKind = (kind: string): kind is WorkspacePermissionRuleKind => Object.hasOwn(RULE_LISTS, kind)
+const isRuleKind = (kind: string): kind is RuleKind => Object.hasOwn(RULE_LISTS, kind)
 
 export function addWorkspaceAllowedBashCommand(root: string, command: string, comment = APPROVAL_COMMENT): void {
   addPattern(root, 'allowedBashPatterns', exactMatch(command), comment)

@@ -22,16 +22,10 @@ export const getSessionPath = (_workspaceRootPath: string, sessionId: string): s
   join(getKorvaneContentHome(), 'sessions', sanitizeSessionId(sessionId))
 
 /** Where the session's agent puts its results. */
-export const getSessionDataPath = (workspaceRootPath: string, sessionId: string): string =>
-  join(conversationFolder(workspaceRootPath, sessionId), 'outputs')
-
-export const getSessionPlansPath = (workspaceRootPath: string, sessionId: string): string =>
-  join(conversationFolder(workspaceRootPath, sessionId), 'plans')
-
-function conversationFolder(workspaceRootPath: string, sessionId: string): string {
+export function getSessionDataPath(workspaceRootPath: string, sessionId: string): string {
   const workspace = loadWorkspaceConfig(workspaceRootPath)
   if (!workspace) throw new Error(`Workspace config not found: ${workspaceRootPath}`)
-  return join(getKorvaneRuntimeHome(), 'work', workspace.id, sanitizeSessionId(sessionId), 'conversation')
+  return join(getKorvaneRuntimeHome(), 'work', workspace.id, sanitizeSessionId(sessionId), 'conversation', 'outputs')
 }
 
 /** Creates what is missing of the session's folder and gives its path. */

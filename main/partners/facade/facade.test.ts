@@ -10,6 +10,7 @@ import { addLlmConnection } from '../../config/llm/llm-connections'
 import { SessionManager } from '../../sessions/session-manager'
 import { openSessions, type SessionsOfTest } from '../../sessions/testing/open-sessions'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
+import { startRemoteServer } from '../../sources/mcp/testing/remote-server'
 import { loadSource, saveSourceConfig } from '../../sources/sources'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
@@ -130,6 +131,21 @@ it('lets conversations go on that waited for a source, and forgets a deleted one
   expect(loadSource(root, 'crm')).toBeNull()
   expect(await getSourceCredentialManager().getToken(source)).toBeNull()
   expect(scope.slugs).toEqual(['mail'])
+})
+
+it('takes no credential that the service refuses', async () => {
+  const server = await startRemoteServer()
+  try {
+    const mcp = { url: server.url, authType: 'bearer' } as const
+    await ai.createWorkspaceSource('Sales', { name: 'Stock', provider: 'custom', type: 'mcp', mcp })
+    server.status = 401
+    await expect(ai.saveWorkspaceSourceCredential('Sales', 'stock', 'old key')).rejects.toThrow('Stock不接受这个凭据')
+    expect(loadSource(root, 'stock')?.config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' })
+    server.status = undefined
+    expect((await ai.saveWorkspaceSourceCredential('Sales', 'stock', 'key')).config.isAuthenticated).toBe(true)
+  } finally {
+    await server.stop()
+  }
 })
 
 it.each<[keyof WorkspaceSettings, unknown, unknown]>([

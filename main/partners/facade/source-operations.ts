@@ -12,6 +12,7 @@ import {
   saveSourceConfigSecure,
 } from '../../sources/sources'
 import type { InstalledPort } from '../../store/install-once'
+import { refusesCredential } from '../../tools/source-test/refuses-credential'
 import type { AiSessionModule, NewWorkspaceSource, SourceScopeGateway } from './ai-session-modules'
 
 /** The sources of workspaces, as pages list, change and sign in to them. */
@@ -105,8 +106,14 @@ export class SourceOperations implements AiSessionModule<'sources'> {
     const source = requireSource(this.rootOf(workspace), slug, 'Source not found')
     const value = credential.trim()
     if (!value) throw new Error('访问凭据不能为空')
-    await getSourceCredentialManager().save(source, { value })
+    const credentials = getSourceCredentialManager()
+    await credentials.save(source, { value })
     markSourceAuthenticated(source.workspaceRootPath, slug)
+    if (await refusesCredential(requireSource(source.workspaceRootPath, slug, 'Source not found'))) {
+      const message = `${source.config.name}不接受这个凭据，请检查后重新填写`
+      credentials.markSourceNeedsReauth(source, message)
+      throw new Error(message)
+    }
     return this.finishSignIn(source)
   }
 

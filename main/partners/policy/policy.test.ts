@@ -55,9 +55,13 @@ describe('the rules of a session', () => {
   })
 })
 
-it('changes the sources of the role, and only of a partner that has one', () => {
+it('changes the sources of the role, and gives a role to a partner without one', () => {
   const { service, install } = partners
-  expect(() => service.addEnabledSource('W1', 'crm')).toThrow('数字伙伴运行环境尚未准备好')
+  service.addEnabledSource('W2', 'crm')
+  expect(service.getRuntimePolicy('W2')).toMatchObject({
+    enabledSourceSlugs: ['workspace-knowledge', 'crm'],
+    runtime: { source: 'runtime-policy' },
+  })
   install('W1', { toolScope: { sources: ['mail'], skills: ['writing'] } })
   service.addEnabledSource('W1', ' crm ')
   service.removeEnabledSource('W1', 'mail')

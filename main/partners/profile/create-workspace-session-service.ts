@@ -35,7 +35,7 @@ export function createWorkspaceSessionService(surroundings: PartnerSurroundings)
   const events = new EventEmitter()
   const storage = new WorkspaceSessionStorage(database, files)
   const environments = new RuntimePythonEnvironmentService(runtimeHome, { defaultEnsureOptions: pythonDefaults })
-  const scopes = new RoleScopes(storage, workspaces)
+  const scopes = new RoleScopes(storage, workspaces, files, environments.defaultRef())
   const apps = new PartnerApps(storage, workspaces)
   const python = new PartnerPython(workspaces, environments, runtimeHome)
   return new WorkspaceSessionService({

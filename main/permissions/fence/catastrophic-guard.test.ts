@@ -60,6 +60,15 @@ it.each([
   expect(isRefused(command)).toBe(false)
 })
 
+it('knows where a relative path leads', () => {
+  host.homeDir = () => '/home/alice'
+  const isRefusedIn = (folder: string, command: string) =>
+    getCatastrophicCommandViolation(command, folder) !== undefined
+  expect(isRefusedIn('/home/alice/project', 'rm -rf ..')).toBe(true)
+  expect(isRefusedIn('/home/alice/project', 'rm -rf ../other *')).toBe(false)
+  expect(isRefusedIn('/home/alice/work/project', 'rm -rf ..')).toBe(false)
+})
+
 describe('on Windows', () => {
   const isRefusedOnWindows = (command: string) => {
     Object.assign(host, { platform: 'win32', homeDir: () => 'C:\\Users\\alice' })

@@ -27,7 +27,7 @@ export function getCatastrophicCommandViolation(
   const text = command
     .replace(/(?:\b[A-Za-z]:|~|%USERPROFILE%|\$env:USERPROFILE)\\[^\s'"]*/gi, path => path.replaceAll('\\', '/'))
     // Where the output goes doesn't matter here, and shells differ on "&>".
-    .replace(/\d*[<>]&(?:\d+|-)/g, ' ')
+    .replace(/[<>]&(?:\d+|-)/g, ' ')
     .replaceAll('&>', ' >')
   const reading = readPlacedCommands(text, {
     start: folder,
@@ -42,10 +42,10 @@ export function getCatastrophicCommandViolation(
 }
 
 /** Of a command that can't be read with certainty the quotes may hide something, and the variables may be empty. */
-const isCatastrophicText = (text: string, folders: readonly string[]): boolean =>
-  [text, text.replace(/['"\\]|\$\{?[\w@*]*\}?/g, '')].some(reading =>
-    isCatastrophicCommand(tokenizeShellSegment(reading), folders),
-  )
+function isCatastrophicText(text: string, folders: readonly string[]): boolean {
+  const readings = new Set([text, text.replace(/['"\\`()]|\$\{?[\w@*]*\}?/g, '')])
+  return [...readings].some(reading => isCatastrophicCommand(tokenizeShellSegment(reading), folders))
+}
 
 function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandReading['variables']): boolean {
   const { words, texts, redirects, folders } = command

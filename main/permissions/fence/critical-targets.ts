@@ -49,7 +49,7 @@ export function hasCriticalTarget(args: readonly string[], folders: readonly str
   const home = host.homeDir().replaceAll('\\', '/').replace(/\/+$/, '').split('/')
   const aroundHome = home.slice(2).map((_, index) => home.slice(0, index + 2))
   const criticalPaths = [...CRITICAL_SYSTEM_PATHS, ...aroundHome, home]
-  return args.some(arg => {
+  return [...new Set(args)].some(arg => {
     const target = arg.trim().replace(/^,+|,+$/g, '')
     if (NAMED_HOME.test(target)) return true
     return folders.some(folder => isCriticalPath(normalizeTarget(target, folder), criticalPaths))

@@ -88,7 +88,7 @@ export function readShellSegment(
 export function segmentWords({ words }: ShellSegment): string[] {
   const texts = words.flatMap(wordTexts)
   // In zsh a group can begin without a blank, as in "{ls; }".
-  const [, opening, rest] = /^([{!]+)([^{},]+)$/.exec(texts[0] ?? '') ?? []
+  const [, opening, rest] = /^([{!]{1,9})([^{},]+)$/.exec(texts[0] ?? '') ?? []
   return opening && rest ? [...opening, rest, ...texts.slice(1)] : texts
 }
 

@@ -7,6 +7,7 @@ import { parseCredentialRecord } from './credential-record'
 
 const PROBE_TIMEOUT_MS = 10_000
 const MASK = '***'
+export const AUTH_FAILED = 'Auth failed'
 
 export async function testApiConnection(source: LoadedSource): Promise<ConnectionSection> {
   const { api, isAuthenticated } = source.config
@@ -50,7 +51,7 @@ async function testApiConnectionWithAuth(api: ApiSourceConfig, url: string, toke
   if (isSuccess) return connected('✓ API connection successful (authenticated)', `  Status: ${status}`)
   if (status === 401 || status === 403) {
     return failed(
-      `Auth failed: ${status}`,
+      `${AUTH_FAILED}: ${status}`,
       `✗ API returned ${status} (credentials invalid or expired)`,
       '  Re-authenticate the source to refresh credentials',
     )

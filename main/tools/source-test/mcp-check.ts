@@ -63,7 +63,7 @@ async function testRemoteServer(
 }
 
 /** The headers that the agent's own connection signs in with. Without them the server tells what it needs. */
-async function signInHeaders(source: LoadedSource): Promise<Record<string, string>> {
+export async function signInHeaders(source: LoadedSource): Promise<Record<string, string>> {
   const { authType, headerNames = [] } = source.config.mcp ?? {}
   const token = await getSourceCredentialManager()
     .getToken(source)

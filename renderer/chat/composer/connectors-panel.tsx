@@ -13,7 +13,7 @@ export interface ComposerConnectors {
   onAuthorizeConnector?: (source: LoadedSource) => void
   onAuthorizeCliConnector?: (id: CliConnectorView['id']) => void
   onToggleCliConnector?: (id: CliConnectorView['id'], enabled: boolean) => void
-  busyCliConnectorId?: string | null
+  busyCliConnectorIds?: ReadonlySet<string>
   /** Opens the catalogue; without it there is no entry for it. */
   onManageConnectors?: () => void
 }
@@ -37,7 +37,7 @@ export function ConnectorsPanel({ onDone, ...props }: ComposerConnectors & { onD
           <span className="min-w-0 flex-1 truncate">{connector.name}</span>
           <CliConnectorControl
             connector={connector}
-            busy={props.busyCliConnectorId === connector.id}
+            busy={props.busyCliConnectorIds?.has(connector.id) ?? false}
             onToggle={(id, enabled) => props.onToggleCliConnector?.(id, enabled)}
             onAuthorize={id => thenClose(() => props.onAuthorizeCliConnector?.(id))()}
           />

@@ -1,5 +1,6 @@
 import { CornerUpLeft } from 'lucide-react'
 import { useCallback, useEffect } from 'react'
+import { WAITS_FOR_USER } from '../../conversation/model/process-label'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { usePageState } from '../../shell/stores/page-store'
 import { Button, cn } from '../../ui'
@@ -38,7 +39,10 @@ function RunBar({ chat }: { chat: PartnerChat }) {
   const label = useAITaskStore(({ currentTask }) =>
     getRunBarLabel(timelineOf(currentTask?.messages, runs.state.agentRuns, agents.state.agents)),
   )
-  return <StickyRunBar visible={visible} label={label} onStop={() => void sending.interrupt()} />
+  const isAsked = useAITaskStore(state => Boolean(state.permissionRequest || state.userInputRequest))
+  return (
+    <StickyRunBar visible={visible} label={isAsked ? WAITS_FOR_USER : label} onStop={() => void sending.interrupt()} />
+  )
 }
 
 /** Says what the next message goes on with. */
@@ -69,8 +73,6 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
   const sessionId = useAITaskStore(({ currentTask }) => currentTask?.sessionId)
   const isSending = useAITaskStore(state => state.isSending)
   const isOpening = useAITaskStore(state => state.isOpening)
-  const busy = usePageState(connectors, state => state.busyConnectorIds)
-  const [busyId = null] = busy
   const submit = useCallback(
     (...message: Parameters<typeof sending.handleSubmit>) => draft.send(() => sending.handleSubmit(...message)),
     [draft, sending],
@@ -99,7 +101,7 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
       connectors={usePageState(connectors, state => state.sources)}
       cliConnectors={usePageState(connectors, state => state.cliConnectors)}
       enabledConnectorSlugs={usePageState(connectors, state => state.enabledSourceSlugs)}
-      busyCliConnectorId={busyId}
+      busyCliConnectorIds={usePageState(connectors, state => state.busyConnectorIds)}
       onAuthorizeConnector={source => connectors.openAuthorization(source)}
       onAuthorizeCliConnector={id => void connectors.authorizeCliConnector(id)}
       onToggleCliConnector={(id, enabled) => void connectors.setCliConnectorEnabled(id, enabled)}

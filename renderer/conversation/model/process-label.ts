@@ -1,3 +1,4 @@
+import { stripMarkdown } from '../turn-card/plain-text'
 import { getVisibleText } from './short-text'
 import type { ConversationTimelineView, TurnActivityView } from './timeline-types'
 import { flattenHiddenProcessItems, getToolGroupName } from './tool-groups'
@@ -16,7 +17,12 @@ interface RuntimePreviewInput {
   /** Whole seconds since the turn began. */
   elapsedSeconds: number
   isLoading: boolean
+  /** The turn goes on when the user has answered. */
+  isAsked?: boolean
 }
+
+/** Nothing is done meanwhile, however long it takes. */
+export const WAITS_FOR_USER = '等待你的回应'
 
 export interface RuntimePreviewState {
   phase: RuntimePhase
@@ -73,8 +79,11 @@ export const getRunningToolNames = (activities: readonly TurnActivityView[]): st
 /** The first step says what the turn was about. */
 export function getCompletedHiddenLayerLabel([first]: readonly TurnActivityView[]): string {
   if (!first) return '思考与工具调用'
-  return getVisibleText(getStepText(first), COMPLETED_LIMIT) ?? getHiddenItemTitle(first)
+  return getVisibleText(plainStart(getStepText(first)), COMPLETED_LIMIT) ?? getHiddenItemTitle(first)
 }
+
+/** More than a line can show. */
+const plainStart = (text = ''): string => stripMarkdown(text.slice(0, 400))
 
 function getStepText(activity: TurnActivityView): string | undefined {
   if (activity.kind !== 'tool_group') {
@@ -103,10 +112,11 @@ export function getPendingLabel(elapsedSeconds: number): string {
 }
 
 export function getRuntimePreviewState(input: RuntimePreviewInput): RuntimePreviewState {
-  const { items = [], hasAssistantContent, elapsedSeconds, isLoading } = input
+  const { items = [], hasAssistantContent, elapsedSeconds, isLoading, isAsked } = input
   const phase = deriveRuntimePhase(items, hasAssistantContent, isLoading)
   const runningTools = getRunningToolNames(items)
-  const [words, isTimed] = describePhase(phase, items, runningTools, elapsedSeconds)
+  const [words, isTimed] =
+    isLoading && isAsked ? [WAITS_FOR_USER, false] : describePhase(phase, items, runningTools, elapsedSeconds)
   if (!isTimed) return { phase, runningTools, words, label: words }
   return { phase, runningTools, words, seconds: elapsedSeconds, label: `${words} · ${elapsedSeconds}s` }
 }
@@ -131,7 +141,7 @@ function describePhase(
     case 'awaiting': {
       const latest = getLatestHiddenItem(items)
       if (latest?.kind === 'reasoning' || latest?.kind === 'thought') {
-        const text = isBeingWritten(latest) ? undefined : getVisibleText(latest.content)
+        const text = isBeingWritten(latest) ? undefined : getVisibleText(plainStart(latest.content))
         return text ? [`思考：${text}`, false] : ['思考中', true]
       }
       return [latest && getActivityStatus(latest) === 'completed' ? '准备下一步' : '等待模型下一步', true]

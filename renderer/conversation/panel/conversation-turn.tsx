@@ -19,6 +19,8 @@ export interface ConversationTurnProps {
   isActiveTurn: boolean
   /** Whether this turn goes on. */
   isLoading: boolean
+  /** It waits for the user's answer. */
+  isAsked: boolean
   elapsedSeconds: number
   /** The plan of this turn that can be accepted now. */
   actionablePlanId?: string
@@ -37,6 +39,7 @@ export const ConversationTurn = memo(function ConversationTurn({
   turn,
   isActiveTurn,
   isLoading,
+  isAsked,
   elapsedSeconds,
   actionablePlanId,
   onAcceptPlan,
@@ -56,6 +59,7 @@ export const ConversationTurn = memo(function ConversationTurn({
     hasAssistantContent: placed.liveAnswer !== undefined,
     elapsedSeconds,
     isLoading,
+    isAsked,
   })
   const trailingContent = useMemo(
     () =>

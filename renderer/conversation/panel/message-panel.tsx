@@ -122,6 +122,7 @@ function Conversation({
   const { column, isAway, jumpToBottom, readerEvents } = useFollowScroll(scroller, showEarlier)
   const permission = onPermissionApprove && onPermissionReject && permissionRequest
   const question = onUserInputRespond && userInputRequest
+  const isAsked = Boolean(permission || question)
 
   return (
     <>
@@ -137,6 +138,7 @@ function Conversation({
                 turn={turn}
                 isActiveTurn={isActiveTurn}
                 isLoading={isRunning}
+                isAsked={isRunning && isAsked}
                 elapsedSeconds={isRunning ? elapsedSeconds : 0}
                 actionablePlanId={canAccept ? planId : undefined}
                 onAcceptPlan={acceptPlan}
@@ -158,7 +160,7 @@ function Conversation({
       <SessionArtifactPreviewOverlay artifact={previewed} onClose={() => setPreviewed(undefined)} />
       {isAway && (
         <ScrollToBottom
-          isAsked={Boolean(permission || question)}
+          isAsked={isAsked}
           onClick={() => {
             showNewest()
             jumpToBottom()

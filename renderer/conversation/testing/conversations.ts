@@ -20,6 +20,11 @@ const say = (content: string): SessionEventBody => {
   return { type: 'user_message', status: 'accepted', message }
 }
 
+const stop = (): SessionEventBody => {
+  const notice = { id: `notice-${timestamp()}`, role: 'info' as const, content: 'Response interrupted', timestamp: now }
+  return { type: 'interrupted', message: notice }
+}
+
 const think = (turnId: string, text: string): SessionEventBody[] => [
   { type: 'thinking_delta', delta: text.slice(0, 5), turnId },
   { type: 'thinking_delta', delta: text.slice(5), turnId },
@@ -151,7 +156,7 @@ export const conversations: RecordedConversation[] = [
       call('m1', 't1', 'Read'),
       result('t1', 'Read'),
       write('m2', 'Once upon a time'),
-      { type: 'interrupted' },
+      stop(),
       done,
       say('Shorter'),
       answer('m3', 'The end.'),
@@ -168,7 +173,7 @@ export const conversations: RecordedConversation[] = [
   ),
   record(
     'a stop while a tool runs',
-    [say('Wait'), call('m1', 't1', 'Bash', { command: 'sleep 9' }), { type: 'interrupted' }, done],
+    [say('Wait'), call('m1', 't1', 'Bash', { command: 'sleep 9' }), stop(), done],
     ['user: Wait', '  - 执行命令 (abort)', '  interrupted'],
   ),
   record(

@@ -26,7 +26,7 @@ function controlEntries(view: TableView): MenuEntry[] {
   const sorting: MenuEntry[] = columns.map(({ key, label }) => {
     const isChosen = sort?.key === key
     return {
-      label: marked(label, isChosen),
+      label: marked(label || key, isChosen),
       hint: isChosen && <SortIcon direction={sort.direction} />,
       keepOpen: true,
       onSelect: () => view.sortBy(key),
@@ -34,7 +34,7 @@ function controlEntries(view: TableView): MenuEntry[] {
   })
   const groups: MenuEntry[] = columns.map(({ key, label }) => {
     const isChosen = grouping?.key === key
-    const column = { label: marked(label, isChosen), checked: isChosen, keepOpen: true }
+    const column = { label: marked(label || key, isChosen), checked: isChosen, keepOpen: true }
     const options = granularities.get(key)
     if (!options) return { ...column, onSelect: () => view.groupBy(key) }
     return {

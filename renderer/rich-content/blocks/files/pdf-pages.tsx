@@ -82,6 +82,7 @@ function PdfPage({ pdf, number, expectedSize, onGoTo }: PdfPageProps) {
       const page = await pdf.getPage(number)
       const viewport = page.getViewport({ scale: SCREEN_SCALE })
       if (leaving.signal.aborted || !canvas.current || !words.current) return
+      leaving.signal.addEventListener('abort', () => page.cleanup())
       setSize(sizeOf(viewport))
       await drawPage(page, viewport, canvas.current, leaving.signal)
       if (leaving.signal.aborted || !words.current) return
