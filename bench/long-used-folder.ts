@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { StoredMessage } from '../common/sessions/session-types'
-import { PHONE, runProgram } from './running-program'
+import { runProgram } from './running-program'
 
 const PARTNERS = 50
 const SESSIONS = 10_000
@@ -24,9 +24,7 @@ export async function longUsedFolder(): Promise<string> {
   console.log('Making 1,000,000 messages, once …')
   const unfinished = `${folder}.unfinished`
   await rm(unfinished, { recursive: true, force: true })
-  const program = await runProgram(unfinished)
-  program.cloud.switches.addPartners(PHONE, PARTNERS - 1)
-  await program.page.reload()
+  const program = await runProgram(unfinished, PARTNERS)
   while ((await program.ask('getWorkspaces')).length < PARTNERS) await pause(50)
   await program.quit()
   await fill(join(unfinished, 'user/database/korvane.db'))

@@ -9,7 +9,7 @@ import type { AiApi } from '../common/ipc/window'
 import { type Cloud, startCloud } from '../platform/cloud/server'
 
 const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
-export const PHONE = '13800138000'
+const PHONE = '13800138000'
 
 export interface RunningProgram {
   readonly page: Page
@@ -24,8 +24,8 @@ export interface RunningProgram {
   quit(): Promise<void>
 }
 
-/** The built program on a data folder of its own, with its cloud beside it and a newcomer signed in. */
-export async function runProgram(folder: string): Promise<RunningProgram> {
+/** The built program on a data folder of its own, with its cloud beside it and somebody with so many partners signed in. */
+export async function runProgram(folder: string, partners = 1): Promise<RunningProgram> {
   const cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), modelPace: 0 })
   const userData = join(folder, 'user')
   const portFile = join(userData, 'chromium/DevToolsActivePort')
@@ -52,7 +52,7 @@ export async function runProgram(folder: string): Promise<RunningProgram> {
   const partner = page.getByRole('button', { name: '开始任务', exact: true }).first()
   const signInForm = page.getByRole('button', { name: '登录', exact: true })
   await partner.or(signInForm).waitFor()
-  if (await signInForm.isVisible()) await signIn(page, cloud)
+  if (await signInForm.isVisible()) await signIn(page, cloud, partners)
   await partner.waitFor()
   return {
     page,
@@ -76,7 +76,7 @@ async function connect(portFile: string): Promise<Browser> {
   }
 }
 
-async function signIn(page: Page, cloud: Cloud): Promise<void> {
+async function signIn(page: Page, cloud: Cloud, partners: number): Promise<void> {
   const ask = async (path: string, request: object): Promise<AuthProfile> => {
     const reply = await fetch(cloud.url + path, { method: 'POST', body: JSON.stringify(request) })
     return ((await reply.json()) as { result: AuthProfile }).result
@@ -84,7 +84,7 @@ async function signIn(page: Page, cloud: Cloud): Promise<void> {
   await ask('/user/message', { type: 1, phone: PHONE })
   const [message] = cloud.inbox.read()
   const profile = await ask('/user/login', { loginType: 1, type: 1, phone: PHONE, messageCode: message?.code })
-  cloud.switches.addPartners(PHONE, 1)
+  cloud.switches.addPartners(PHONE, partners)
   await page.evaluate(`genericChannelBridge.invoke('auth:set-profile', ${JSON.stringify(profile)})`)
   await page.reload()
 }

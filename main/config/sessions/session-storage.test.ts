@@ -2,13 +2,6 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import {
-  clearPendingPlanExecution,
-  getPendingPlanExecution,
-  markCompactionComplete,
-  markPendingPlanExecutionDispatched,
-  setPendingPlanExecution,
-} from './pending-plan'
 import { sessionPersistenceQueue } from './persistence-queue'
 import { getSessionPath } from './session-folders'
 import { createSession, deleteSession, loadSession } from './session-storage'
@@ -74,22 +67,4 @@ it('deletes a session for good, although a change of it was still to be written'
   expect(existsSync(getSessionPath(root, id))).toBe(false)
   expect(await deleteSession(root, '')).toBe(false)
   expect(existsSync(join(contentHome, 'sessions'))).toBe(true)
-})
-
-it('carries an accepted plan until it is cleared', async () => {
-  const { id } = await createSession(root)
-  await markCompactionComplete(root, id)
-  expect(getPendingPlanExecution(root, id)).toBeNull()
-
-  await setPendingPlanExecution(root, id, '/plans/trip.md', 'and then?')
-  await markPendingPlanExecutionDispatched(root, id)
-  await markCompactionComplete(root, id)
-  expect(getPendingPlanExecution(root, id)).toEqual({
-    planPath: '/plans/trip.md',
-    draftInputSnapshot: 'and then?',
-    awaitingCompaction: false,
-    executionDispatched: true,
-  })
-  await clearPendingPlanExecution(root, id)
-  expect(getPendingPlanExecution(root, id)).toBeNull()
 })

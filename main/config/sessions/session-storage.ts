@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import type { SessionHeader, SessionMetadata, StoredSession, TokenUsage } from '../../../common/sessions/session-types'
-import { debug } from '../../shell/logging/debug-logger'
+import { log } from '../../shell/logging/product-log'
 import { sessionPersistenceQueue } from './persistence-queue'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET, isRuntimeOwnedSession, pickSessionFields } from './session-fields'
 import { ensureSessionDirForPersistence, getSessionPath } from './session-folders'
@@ -90,7 +90,7 @@ export async function deleteSession(workspaceRootPath: string, sessionId: string
     await rm(getSessionPath(workspaceRootPath, id), { recursive: true, force: true })
     return true
   } catch (error) {
-    debug(`[sessions] Failed to delete session "${id}":`, error)
+    log.error(`[sessions] Failed to delete session "${id}":`, error)
     return false
   }
 }

@@ -47,7 +47,7 @@ describe('a skills folder', () => {
         updatedAt: expect.stringMatching(/^\d{4}-.*\.\d{3}Z$/),
       }),
     ])
-    expect(loadSkillsFromDir(join(folder, 'missing'), 'global')).toEqual([])
+    for (const name of ['missing', 'SKILL.md']) expect(loadSkillsFromDir(join(folder, name), 'global')).toEqual([])
     expect(['..', '', '.', 'pdf/../pdf'].map(slug => loadSkillFromDir(folder, slug, 'global'))).toEqual(
       Array(4).fill(null),
     )

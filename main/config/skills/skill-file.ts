@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { LoadedSkill, SkillMetadata, SkillSource } from '../../../common/config/skill'
@@ -72,12 +72,18 @@ export function loadSkillFromDir(skillsDir: string, slug: string, source: SkillS
   }
 }
 
-export function loadSkillsFromDir(skillsDir: string, source: SkillSource): LoadedSkill[] {
-  if (!existsSync(skillsDir)) return []
-  return readdirSync(skillsDir, { withFileTypes: true })
-    .filter(entry => entry.isDirectory())
-    .map(entry => loadSkillFromDir(skillsDir, entry.name, source))
+export const loadSkillsFromDir = (skillsDir: string, source: SkillSource): LoadedSkill[] =>
+  listFolders(skillsDir)
+    .map(name => loadSkillFromDir(skillsDir, name, source))
     .filter(skill => skill !== null)
+
+/** A folder that is missing or can't be read is an empty one: it must not hide the skills of other places. */
+function listFolders(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).flatMap(entry => (entry.isDirectory() ? [entry.name] : []))
+  } catch {
+    return []
+  }
 }
 
 function readFrontMatter(text: string) {

@@ -11,7 +11,7 @@ import {
   listWorkspacePermissionRules,
   removeWorkspacePermissionRule,
 } from '../../config/permission-rules/workspace-rules'
-import { loadWorkspaceSkills } from '../../config/skills/skill-port'
+import { loadAllSkills } from '../../config/skills/merged-skills'
 import { getGitBashPath } from '../../config/stored-config'
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../config/workspace-config'
 import { getSandboxRuntimeStatus } from '../../permissions/sandbox/agent-shell-runtime'
@@ -129,7 +129,7 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
   listSkills(): LoadedSkill[] {
     return this.sessions.getWorkspaces().flatMap(({ rootPath }) => {
       try {
-        return loadWorkspaceSkills(rootPath)
+        return loadAllSkills(rootPath)
       } catch {
         // A workspace that can't be read must not hide the others.
         return []

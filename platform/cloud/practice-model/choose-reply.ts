@@ -18,7 +18,9 @@ const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
   { words: /排版|表格|公式|流程图|示例|markdown/i, reply: () => ({ text: sample }) },
   { words: /报.?错|出错|错误|\berror\b/i, reply: fail },
   { words: /慢|长篇|\bslow/i, reply: () => ({ text: longAnswer, pace: 120 }) },
-  { words: /待办|清单|步骤|计划|to-?do/i, reply: keepList },
+  // What the program says when the user has accepted a plan speaks of a plan too.
+  { words: /待办|清单|步骤|to-?do|计划已批准/i, reply: keepList },
+  { words: /计划|\bplan\b/i, reply: makePlan },
   { words: /问我|提问|让我选|选择题|\bask me\b/i, reply: askQuestion },
   { words: /命令|\bcommand\b/i, reply: runCommand },
   { words: /文件|笔记|文档|\bfile\b/i, reply: writeFile },
@@ -120,6 +122,18 @@ function askQuestion(turn: Turn): PracticeReply {
   if (hasWorked(turn) && chosen) return { text: `您选了“${chosen}”。我记下了，虽然练习模型用不上它。` }
   const questions = [{ id: 'style', question: '您喜欢什么样的回答？', type: 'single_choice', options }]
   return callTool(turn, /ask_user$/, { title: '练习提问', questions }, '好的，我有一个问题：', '提一个问题')
+}
+
+/** Writes it into the folder for plans and hands it over, which ends the turn. */
+function makePlan(turn: Turn): PracticeReply {
+  const folder = /^plansFolderPath: (.+)$/m.exec(turn.context)?.[1]
+  const planPath = join(folder ?? '', '练习计划.md')
+  if (turn.step === 0) {
+    const content = `# 练习计划\n\n${STEPS.map((step, index) => `${index + 1}. ${step}`).join('\n')}\n`
+    return callTool(turn, /^Write$/, { file_path: planPath, content }, '好的，我先写一份计划。', '写计划')
+  }
+  if (turn.step > 1 || !hasWorked(turn)) return { text: outcome(turn) }
+  return callTool({ ...turn, step: 0 }, /SubmitPlan$/, { planPath }, '计划写好了，请您过目。', '提交计划')
 }
 
 const STEPS = ['看清要做什么', '动手去做', '检查结果']

@@ -12,7 +12,7 @@ const reply = (body: Partial<MessagesRequestBody>) =>
 /** A message as the program sends it: with its own blocks around the user's words. */
 const say = (words: string): ApiMessage => ({
   role: 'user',
-  content: `**USER'S DATE AND TIME: Monday** - ALWAYS use this.\n\n<session_state>\npermissionMode: ask\n</session_state>\n\n<working_directory>/work/notes</working_directory>\n\n${words}\n\n<system-reminder>官方 web_search 默认可用，可以写文件、运行命令。</system-reminder>`,
+  content: `**USER'S DATE AND TIME: Monday** - ALWAYS use this.\n\n<session_state>\npermissionMode: ask\nplansFolderPath: /plans\n</session_state>\n\n<working_directory>/work/notes</working_directory>\n\n${words}\n\n<system-reminder>官方 web_search 默认可用，可以写文件、运行命令。</system-reminder>`,
 })
 
 it.each([
@@ -24,6 +24,8 @@ it.each([
   ['把文件写到 ~/letter.md，谢谢', { tools: [{ input: { file_path: '~/letter.md' } }] }],
   ['运行命令 `git status`', { tools: [{ name: 'Bash', input: { command: 'git status' } }] }],
   ['问我一个问题', { tools: [{ name: 'mcp__session__ask_user' }] }],
+  ['做一个计划', { tools: [{ name: 'Write', input: { file_path: '/plans/练习计划.md' } }] }],
+  ['计划已批准，请执行。', { tools: [{ name: 'TodoWrite' }] }],
   ['报个错', { status: 400 }],
   ['看看排版', { text: expect.stringContaining('```mermaid') }],
   ['天气怎么样', { text: expect.stringContaining('练习模型') }],
