@@ -4,6 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { StoredMessage } from '../common/sessions/session-types'
+import { SqliteSessionStateStore } from '../main/sessions/store/sqlite-session-state-store'
+import { DatabaseRuntime } from '../main/store/database-runtime'
+import { listWorkspaces } from '../main/store/workspace-rows'
 import { runProgram } from './running-program'
 
 const PARTNERS = 50
@@ -33,9 +36,6 @@ export async function longUsedFolder(): Promise<string> {
 }
 
 async function fill(databaseFile: string): Promise<void> {
-  const { DatabaseRuntime } = await import('../main/store/database-runtime')
-  const { SqliteSessionStateStore } = await import('../main/sessions/store/sqlite-session-state-store')
-  const { listWorkspaces } = await import('../main/store/workspace-rows')
   const database = DatabaseRuntime.open(databaseFile)
   const store = new SqliteSessionStateStore(database)
   const workspaces = database.read(listWorkspaces)

@@ -1,6 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { SqliteSessionStateStore } from '../main/sessions/store/sqlite-session-state-store'
+import { DatabaseRuntime } from '../main/store/database-runtime'
+import { listWorkspaces } from '../main/store/workspace-rows'
 import { longUsedFolder, RARE_WORD } from './long-used-folder'
 import type { Measurement } from './measurement'
 import { type RunningProgram, runProgram } from './running-program'
@@ -67,9 +70,6 @@ async function measureConversations({ ask }: RunningProgram, run: number): Promi
 
 /** Among the 20,000 messages of one partner. */
 async function measureSearches(databaseFile: string): Promise<{ rare: number; common: number }> {
-  const { DatabaseRuntime } = await import('../main/store/database-runtime')
-  const { SqliteSessionStateStore } = await import('../main/sessions/store/sqlite-session-state-store')
-  const { listWorkspaces } = await import('../main/store/workspace-rows')
   const database = DatabaseRuntime.open(databaseFile)
   const store = new SqliteSessionStateStore(database)
   const workspaces = database.read(listWorkspaces)

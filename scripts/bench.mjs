@@ -2,7 +2,7 @@
 import { readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { runnerImport } from 'vite'
+import { createServer } from 'vite'
 import { build } from './build.mjs'
 import { markdownText } from './markdown-text.mjs'
 
@@ -10,14 +10,20 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const wanted = process.argv.slice(2)
 await build()
 
+// It stays open: most measurements load more modules while they run.
+const vite = await createServer({
+  root,
+  configFile: false,
+  logLevel: 'error',
+  appType: 'custom',
+  plugins: [markdownText()],
+  server: { middlewareMode: true, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+})
+
 for (const file of readdirSync(join(root, 'bench')).sort()) {
   if (wanted.length > 0 && !wanted.some(name => file.includes(name))) continue
-  const { module } = await runnerImport(join(root, 'bench', file), {
-    root,
-    configFile: false,
-    logLevel: 'error',
-    plugins: [markdownText()],
-  })
+  const module = await vite.ssrLoadModule(join(root, 'bench', file))
   const measure = Object.entries(module).find(([name]) => name.startsWith('measure'))?.[1]
   if (!measure) continue
   for (const { name, value, limit, unit } of await measure()) {

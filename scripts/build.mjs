@@ -12,6 +12,7 @@ const stampFile = join(dist, 'stamps.json')
 const nodeEntries = Object.fromEntries(
   Object.entries({
     'main/index': 'main/index.ts',
+    'main/database-copy': 'main/store/rescue/database-copy.ts',
     'cloud/index': 'platform/cloud/index.ts',
   }).filter(([, source]) => existsSync(join(root, source))),
 )

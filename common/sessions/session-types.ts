@@ -135,7 +135,10 @@ interface MessageFields {
   isIntermediate?: boolean
   attachments?: StoredAttachment[]
   badges?: ContentBadge[]
+  /** Waits for its turn. Such messages stand at the end of the transcript. */
   isQueued?: boolean
+  /** What a waiting message goes out with, also when that is after a restart. */
+  sendOptions?: SendMessageOptions
   annotations?: MessageAnnotation[]
   redactedThinking?: boolean
   toolName?: string

@@ -110,6 +110,29 @@ it('has an answer on disk before the pages see it as finished, and the same conv
   expect(await messagesOf(id)).toEqual(before)
 })
 
+it('sends what waited when the program ended, with the tools that the user chose for it', async () => {
+  const working = hold()
+  const id = await openSession([working.step])
+  const sends = [
+    manager.sendMessage(id, 'One'),
+    manager.sendMessage(id, 'Draw it', undefined, { selectedOfficialToolSlugs: ['image_generation'] }),
+  ]
+  await working.reached
+  const sent: unknown[] = []
+  await restart([backend => sent.push(...backend.turns), ...answer('Drawn')])
+  working.release()
+  await Promise.all(sends)
+  expect(sent).toEqual([])
+  await manager.getSession(id)
+  await vi.waitFor(() => expect(count('complete')).toBe(1))
+  const options = { routingMessage: 'Draw it', selectedOfficialToolSlugs: ['image_generation'] }
+  expect(sent).toMatchObject([{ options }])
+  expect((await said(id)).slice(-2)).toEqual([
+    ['user', 'Draw it'],
+    ['assistant', 'Drawn'],
+  ])
+})
+
 it('carries out a plan that is accepted while the old stream still drains', async () => {
   const planPath = join(userData, 'plan.md')
   writeFileSync(planPath, '# Plan')

@@ -1,5 +1,7 @@
 import { registerPresentation } from '../ipc/register-presentation'
 import { setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
+import { keepDatabaseCopy } from '../store/rescue/keep-database-copy'
+import { getAppStorageLayout } from '../store/storage-layout'
 import { registerGlobalWorkspaceToolCallbacks } from '../tools/workspace-server/workspace-tool-callbacks'
 import type { AppBootstrapContext } from './wiring/context'
 import { preparePython } from './wiring/digital-human-runtime'
@@ -22,6 +24,7 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   registerPresentation(context)
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()
+  keepDatabaseCopy(getAppStorageLayout())
   void refreshAccountModel(partners)
   void preparePython(partners.digitalHumanRuntimeService)
 }

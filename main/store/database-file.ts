@@ -11,7 +11,7 @@ export function replaceUnmarkedDatabase(filePath: string): void {
   if (!existsSync(filePath)) {
     removeDatabaseFiles(filePath, false)
   } else if (readApplicationId(filePath) !== CLEAN_FORMAT_APPLICATION_ID) {
-    setAside(filePath)
+    setDatabaseAside(filePath)
   }
 }
 
@@ -24,7 +24,7 @@ export function removeDatabaseFiles(filePath: string, includeMain: boolean): voi
  * SQLite reads the id, since it may still be in the write-ahead log only. Nothing is answered for a file that is no
  * database. A locked or unreadable file says nothing about its content, so that failure is passed on.
  */
-function readApplicationId(filePath: string): unknown {
+export function readApplicationId(filePath: string): unknown {
   let connection: Database.Database | undefined
   try {
     connection = new Database(filePath, { readonly: true, fileMustExist: true })
@@ -37,8 +37,11 @@ function readApplicationId(filePath: string): unknown {
   }
 }
 
-/** The companions go first: a file left without its log is set aside at the next start, a log without its file deleted. */
-function setAside(filePath: string): void {
+/**
+ * Gives the new place. The companions go first: a file left without its log is set aside at the next start, a log
+ * without its file deleted.
+ */
+export function setDatabaseAside(filePath: string): string {
   const asidePath = freeAsidePath(filePath)
   const moved: string[] = []
   try {
@@ -51,6 +54,7 @@ function setAside(filePath: string): void {
     for (const suffix of moved.reverse()) renameSync(asidePath + suffix, filePath + suffix)
     throw error
   }
+  return asidePath
 }
 
 function freeAsidePath(filePath: string): string {

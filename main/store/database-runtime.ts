@@ -14,6 +14,9 @@ export interface IntegrityResult {
 
 const BUSY_TIMEOUT_MS = 5000
 
+/** Reading a larger file through would be felt at each start. Its daily copy is checked instead. */
+const MOST_BYTES_CHECKED_AT_START = 16 * 1024 * 1024
+
 /** Owns the one connection to the application's database and lends it to operations, which run synchronously. */
 export class DatabaseRuntime {
   readonly latestSchemaVersion = LATEST_SCHEMA_VERSION
@@ -43,7 +46,7 @@ export class DatabaseRuntime {
       connection.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`)
       connection.pragma('synchronous = NORMAL')
       runSchemaMigrations(connection)
-      const integrity = checkIntegrity(connection)
+      const integrity = checkIntegrity(connection, { skipsLargeFile: true })
       if (!integrity.ok) throw new Error(`SQLite integrity check failed: ${integrity.messages.join('; ')}`)
       stampApplicationId(connection)
     } catch (error) {
@@ -101,8 +104,9 @@ function normalizeDatabasePath(filePath: string): string {
   return resolve(trimmed)
 }
 
-function checkIntegrity(connection: Connection): IntegrityResult {
-  const rows = connection.prepare('PRAGMA quick_check').raw().all() as unknown[][]
+function checkIntegrity(connection: Connection, { skipsLargeFile = false } = {}): IntegrityResult {
+  const isSkipped = skipsLargeFile && sizeOf(connection) > MOST_BYTES_CHECKED_AT_START
+  const rows = isSkipped ? [['ok']] : (connection.prepare('PRAGMA quick_check').raw().all() as unknown[][])
   const findings = rows.flat().map(String)
   const tables = new Set(connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all())
   const missing = CORE_SCHEMA_TABLES.filter(name => !tables.has(name)).map(name => `missing table: ${name}`)
@@ -110,6 +114,9 @@ function checkIntegrity(connection: Connection): IntegrityResult {
   const messages = [...(isSound ? [] : findings), ...missing]
   return { ok: isSound && missing.length === 0, messages: messages.length > 0 ? messages : ['ok'] }
 }
+
+const sizeOf = (connection: Connection): number =>
+  Number(connection.pragma('page_count', { simple: true })) * Number(connection.pragma('page_size', { simple: true }))
 
 /** Stamped last: a file whose first migrations were interrupted carries no id and is built anew at the next start. */
 function stampApplicationId(connection: Connection): void {

@@ -17,6 +17,7 @@ export class AppStorageLayout {
   readonly databaseDir: string
   readonly databaseFile: string
   readonly databaseBackupsDir: string
+  readonly databaseCopy: string
   readonly runtimeDir: string
   readonly contentDir: string
   readonly promptsDir: string
@@ -45,6 +46,7 @@ export class AppStorageLayout {
     this.databaseDir = inUserData('database')
     this.databaseFile = inUserData('database', 'korvane.db')
     this.databaseBackupsDir = inUserData('database', 'backups')
+    this.databaseCopy = inUserData('database', 'backups', 'korvane.db')
     this.runtimeDir = inUserData('runtime')
     this.contentDir = inUserData('content')
     this.promptsDir = inUserData('content', 'prompts')

@@ -1,10 +1,11 @@
 import type { ApiTool } from '../agent-sdk/messages-api'
-import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { ToolDescription } from '../agent-sdk/types'
 import { isOn } from './environment'
 import type { QueryScope } from './query-scope'
+import { listSkills } from './skills'
 import { outcomeOf } from './tool-outcome'
-import type { BuiltInTool, ToolContext, ToolOutcome } from './tools/tool-types'
+import { TOOL_LIST } from './tools/tool-list'
+import type { ToolContext, ToolOutcome } from './tools/tool-types'
 
 /** A tool that the model may call, wherever it runs. */
 export interface OfferedTool {
@@ -19,22 +20,23 @@ export interface OfferedTool {
 }
 
 /** Every tool of the query by the name that the model uses. */
-export async function offeredTools(scope: QueryScope): Promise<Map<string, OfferedTool>> {
-  const { tools: wanted, disallowedTools = [], mcpServers } = scope.options
+export function offeredTools(scope: QueryScope): Map<string, OfferedTool> {
+  const { tools: wanted = [], disallowedTools = [], mcpServers } = scope.options
   const offered = new Map<string, OfferedTool>()
   const offer = (tool: OfferedTool) => {
     if (!disallowedTools.includes(tool.name) && !offered.has(tool.name)) offered.set(tool.name, tool)
   }
 
-  for (const { name, description, inputSchema, isReadOnly, run } of await builtInTools(wanted)) {
+  for (const { name, description, inputSchema, isReadOnly, runsInTurn } of TOOL_LIST) {
+    if (Array.isArray(wanted) && !wanted.includes(name)) continue
     if (name === 'Skill' && scope.skills.length === 0) continue
     offer({
       name,
-      description: typeof description === 'string' ? description : description(scope.skills),
+      description: name === 'Skill' ? `${description}\n\nSkills:\n${listSkills(scope.skills)}` : description,
       inputSchema,
       isPlainRead: isReadOnly,
-      runsInTurn: !isReadOnly,
-      run,
+      runsInTurn,
+      run: (input, context) => runBuiltInTool(name, input, context),
     })
   }
   for (const [key, server] of Object.entries(mcpServers)) {
@@ -60,11 +62,15 @@ export async function offeredTools(scope: QueryScope): Promise<Map<string, Offer
   return offered
 }
 
-async function builtInTools(wanted: ProgramOptions['tools'] = []): Promise<readonly BuiltInTool[]> {
-  if (Array.isArray(wanted) && wanted.length === 0) return []
-  // Titles and summaries need none; they start faster without what the tools bring along.
+async function runBuiltInTool(
+  name: string,
+  input: Record<string, unknown>,
+  context: ToolContext,
+): Promise<ToolOutcome> {
   const { BUILT_IN_TOOLS } = await import('./tools')
-  return Array.isArray(wanted) ? BUILT_IN_TOOLS.filter(({ name }) => wanted.includes(name)) : BUILT_IN_TOOLS
+  const tool = BUILT_IN_TOOLS.find(candidate => candidate.name === name)
+  if (!tool) throw new Error(`No such tool available: ${name}`)
+  return tool.run(input, context)
 }
 
 const serverTool = (key: string, { name, description, inputSchema }: ToolDescription) => ({

@@ -14,6 +14,7 @@ import type { RemoteServers } from './remote-servers'
 import { buildRequest } from './request-body'
 import { sendError } from './response-relay'
 import { openSession, SessionStore } from './session-store'
+import { loadPluginSkills } from './skills'
 import { systemPromptOf } from './system-prompt'
 import type { NestedConversation, SideRequest } from './tools/tool-types'
 import { runTurnLoop } from './turn-loop'
@@ -59,7 +60,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     sessionId: session.id,
     parent,
     servers: await start.servers,
-    skills: options.plugins?.length ? await (await import('./skills')).loadPluginSkills(options.plugins) : [],
+    skills: await loadPluginSkills(options.plugins),
     background,
     usage,
     signal,
@@ -70,7 +71,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     store: session.store,
     systemPrompt: systemPromptOf(options.systemPrompt),
     model,
-    tools: await offeredTools(scope),
+    tools: offeredTools(scope),
     parentToolUseId: null,
     signal,
   }

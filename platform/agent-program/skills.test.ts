@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { loadPluginSkills } from './skills'
+import { listSkills, loadPluginSkills } from './skills'
 import { ToolTestBed } from './testing/tool-context'
 import { skillTool } from './tools/skill'
 
@@ -20,6 +20,9 @@ it('lists the skills of a plugin folder, follows links, and loads a skill whole'
   const text = '---\nname: Reports\ndescription: >\n  Writes\n  reports\n---\n\n# Steps\n'
   put('store/reports/SKILL.md', text)
   put('plugin/.claude-plugin/plugin.json', '{"name":"korvane-runtime"}')
+  put('plugin/skills/a/SKILL.md', '---\r\nname: A\r\ndescription: Draws [file:a], quickly \r\n---\r\n')
+  put('plugin/skills/b/SKILL.md', '---\ndescription: Draws\n  charts\n---\n')
+  put('plugin/skills/c/SKILL.md', '---\ndescription: "Draws: charts" # always\n---\n')
   put('plugin/skills/README.md', 'no skill')
   put('plugin/skills/broken/SKILL.md', 'no front matter')
   symlinkSync(join(bed.root, 'store/reports'), join(bed.root, 'plugin/skills/reports'))
@@ -28,21 +31,26 @@ it('lists the skills of a plugin folder, follows links, and loads a skill whole'
   const paths = ['plugin', 'missing'].map(name => ({ type: 'local' as const, path: join(bed.root, name) }))
   const skills = await loadPluginSkills(paths)
   const folder = join(bed.root, 'store/reports')
-  expect(skills).toEqual([
-    { qualifiedName: 'korvane-runtime:reports', slug: 'reports', description: 'Writes reports', folder },
-  ])
+  expect(skills.at(-1)).toEqual({
+    qualifiedName: 'korvane-runtime:reports',
+    slug: 'reports',
+    description: 'Writes reports',
+    folder,
+  })
   expect(errors.mock.calls.map(([message]) => message)).toEqual([
     expect.stringContaining('missing was left out'),
     expect.stringContaining('The skill broken was left out'),
   ])
   errors.mockRestore()
 
-  const { description } = skillTool
-  expect(typeof description === 'function' && description(skills)).toContain(
+  expect(listSkills(skills).split('\n')).toEqual([
+    '- korvane-runtime:a: Draws [file:a], quickly',
+    '- korvane-runtime:b: Draws charts',
+    '- korvane-runtime:c: Draws: charts',
     '- korvane-runtime:reports: Writes reports',
-  )
+  ])
   bed.context.skills = skills
   const answer = await bed.run(skillTool, { skill: 'korvane-runtime:reports' })
   expect(answer).toBe(`Skill: korvane-runtime:reports\nFolder: ${folder}\n\n${text}`)
-  expect(await bed.run(skillTool, { skill: 'other' })).toContain('The skills are: korvane-runtime:reports')
+  expect(await bed.run(skillTool, { skill: 'other' })).toContain('The skills are: korvane-runtime:a, ')
 })

@@ -3,7 +3,6 @@ import type { HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/typ
 import { type OfferedTool, splitInput } from './offered-tools'
 import { decideToolCall } from './permission-flow'
 import type { Conversation, QueryScope } from './query-scope'
-import { sandboxAvailability, wantsSandbox } from './sandbox'
 import type { ToolContext, ToolOutcome } from './tools/tool-types'
 
 const PROGRESS_MS = 5_000
@@ -27,7 +26,8 @@ export async function runToolCalls(
   const results = calls.map(call => {
     const tool = conversation.tools.get(call.name)
     const before = tool?.runsInTurn ? lastInTurn : undefined
-    const result = checkCall(scope, tool, call, note => notes.set(call.id, note)).then(async checked => {
+    const tellModel = (note: string) => notes.set(call.id, note)
+    const result = checkCall(scope, conversation, call, tellModel).then(async checked => {
       await before
       if ('refusal' in checked) return failed(call, checked.refusal)
       if (scope.parent.interrupted.aborted) return failed(call, INTERRUPTED)
@@ -62,16 +62,18 @@ export async function callHook({ options, parent }: QueryScope, input: HookInput
 
 async function checkCall(
   scope: QueryScope,
-  tool: OfferedTool | undefined,
+  { tools, parentToolUseId }: Conversation,
   call: ToolUseBlock,
   tellModel: (note: string) => void,
 ): Promise<CheckedCall> {
+  const tool = tools.get(call.name)
   const { input: given, ownPurpose } = splitInput(tool, call.input)
   const answer = await callHook(scope, {
     hook_event_name: 'PreToolUse',
     tool_name: call.name,
     tool_use_id: call.id,
     tool_input: given,
+    parent_tool_use_id: parentToolUseId,
   })
   if (!answer.continue) return { refusal: answer.reason }
   const { additionalContext, approvedWrites, updatedInput = given } = answer.hookSpecificOutput ?? {}
@@ -96,8 +98,10 @@ async function checkCall(
 }
 
 /** A sandbox that is there but cannot start fails the call later, so nobody has to be asked for it either. */
-const runsInSandbox = async ({ options, env }: QueryScope, input: Record<string, unknown>): Promise<boolean> =>
-  wantsSandbox(options, input) && (await sandboxAvailability(env)).state !== 'missing'
+async function runsInSandbox({ options, env }: QueryScope, input: Record<string, unknown>): Promise<boolean> {
+  const { sandboxAvailability, wantsSandbox } = await import('./sandbox')
+  return wantsSandbox(options, input) && (await sandboxAvailability(env)).state !== 'missing'
+}
 
 async function runCall(
   scope: QueryScope,

@@ -114,7 +114,7 @@ describe('a turn', () => {
   })
 
   it('lets running tools answer when it is interrupted, and starts nothing new', async () => {
-    program = await startTestProgram({ tools: [{ name: 'mcp__notes__add', input: { text: 'plan' } }] })
+    program = await startTestProgram({ text: 'I plan.', tools: [{ name: 'mcp__notes__add', input: { text: 'plan' } }] })
     const running = program.start('Plan.', {
       allowedTools: ['mcp__notes__add'],
       mcpServers: {
@@ -128,7 +128,7 @@ describe('a turn', () => {
     for await (const message of running) messages.push(message)
     expect(messages.slice(-2)).toMatchObject([
       { type: 'user', message: { content: [{ content: 'submitted' }] } },
-      { type: 'result', subtype: 'success', is_error: false },
+      { type: 'result', subtype: 'success', is_error: false, result: '' },
     ])
     expect(program.model.requests).toHaveLength(1)
   })

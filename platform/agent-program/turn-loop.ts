@@ -38,7 +38,9 @@ export async function runTurnLoop(scope: QueryScope, conversation: Conversation)
       await scope.parent.send({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: parentToolUseId })
     }
     if (limit === 'output_tokens') return { text, limit }
-    if (calls.length === 0 || scope.parent.interrupted.aborted) return { text }
+    if (calls.length === 0) return { text }
+    // What was said on the way to the tools is no answer.
+    if (scope.parent.interrupted.aborted) return { text: '' }
     if (limit) return { text, limit }
     await compactWhenFull(scope, conversation)
   }

@@ -75,6 +75,8 @@ export interface PreToolUseInput {
   tool_name: string
   tool_use_id: string
   tool_input: Record<string, unknown>
+  /** The `Task` call of the subagent that wants this; null in the main conversation. */
+  parent_tool_use_id: string | null
 }
 
 export interface SubagentStartInput {

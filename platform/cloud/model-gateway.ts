@@ -72,7 +72,7 @@ async function forward(
   } catch (error) {
     if (left.signal.aborted) return
     const reason = error instanceof Error && error.cause instanceof Error ? error.cause.message : String(error)
-    const message = `连接不上模型服务 ${new URL(url).host}（${reason}）。请检查本地云端设置中的模型地址和网络。`
+    const message = `连接不上模型服务 ${new URL(url).host}（${reason}）。请检查网络和本地云端设置（settings.json）中的模型地址。`
     return sendJson(response, 502, failure('api_error', message))
   }
   const handedBack = HANDED_BACK.flatMap(name => {

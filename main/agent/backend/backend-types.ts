@@ -172,7 +172,7 @@ export interface UsageUpdate {
 /** Slots that the backend's owner fills after construction. */
 export interface BackendCallbacks {
   onPermissionRequest: ((request: PermissionRequest) => void) | null
-  onPlanSubmitted: ((planPath: string) => void) | null
+  onPlanSubmitted: ((planPath: string) => Promise<void> | void) | null
   onAuthRequest: ((request: AuthRequest) => void) | null
   /** The source is null when it was deleted. */
   onSourceChange: ((slug: string, source: LoadedSource | null) => void) | null

@@ -89,7 +89,7 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
     registerSessionScopedToolCallbacks(this.modeSessionId, {
       onPlanSubmitted: planPath => {
         this.debug(`[ClaudeAgent] onPlanSubmitted received: ${planPath}`)
-        this.onPlanSubmitted?.(planPath)
+        return this.onPlanSubmitted?.(planPath)
       },
       onAuthRequest: request => {
         this.debug(`[ClaudeAgent] onAuthRequest received: ${request.sourceSlug} (type: ${request.type})`)

@@ -1,31 +1,23 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { z } from 'zod'
 import { debugLog } from './interceptor-log'
 
 export { debugLog }
 
 // The agent program alone sees the provider's replies. It tells the main process about them in two small files of the
-// session's folder. Both sides use this module, so it must do without database, desktop shell and configuration.
+// session's folder. Both sides use this module, so it must do without database, desktop shell and configuration, and
+// without the schema library, for which every start of the agent program would have to wait.
 
 const MAX_ERROR_AGE_MS = 5 * 60_000
 
-const capturedApiErrorSchema = z.object({
-  status: z.int(),
-  statusText: z.string().optional(),
-  message: z.string(),
-  /** Milliseconds since the epoch. */
-  timestamp: z.number().catch(0),
-})
-
 /** The API's reply that ended the agent program's last call. */
-export type CapturedApiError = z.infer<typeof capturedApiErrorSchema>
-
-const optionalText = z.string().optional().catch(undefined)
-const metadataFileSchema = z.record(
-  z.string(),
-  z.looseObject({ intent: optionalText, displayName: optionalText }).catch({}),
-)
+export interface CapturedApiError {
+  status: number
+  statusText?: string
+  message: string
+  /** Milliseconds since the epoch. */
+  timestamp: number
+}
 
 /** What the model said about one of its tool calls. */
 export interface ToolMetadata {
@@ -76,12 +68,18 @@ export function getLastApiError(sessionFolder?: string): CapturedApiError | unde
 function takeCapturedError(file: string | undefined): CapturedApiError | undefined {
   if (!file || !existsSync(file)) return undefined
   try {
-    const error = capturedApiErrorSchema.parse(JSON.parse(readFileSync(file, 'utf8')))
+    const error = parseCapturedError(readFileSync(file, 'utf8'))
     removeFile(file)
     return error
   } catch {
     return undefined
   }
+}
+
+function parseCapturedError(json: string): CapturedApiError {
+  const { status, statusText, message, timestamp } = JSON.parse(json)
+  if (!Number.isInteger(status) || typeof message !== 'string') throw new Error('This is no API error')
+  return { status, statusText: textOrNothing(statusText), message, timestamp: Number(timestamp) || 0 }
 }
 
 function removeFile(file: string): void {
@@ -98,10 +96,26 @@ const metadataFile = (folder: string): string => join(folder, 'tool-metadata.jso
 /** Empty when the file is missing or damaged. */
 export function readMetadataFileFromDir(folder: string): ToolMetadataRecords {
   try {
-    return metadataFileSchema.parse(JSON.parse(readFileSync(metadataFile(folder), 'utf8')))
+    const records: Record<string, ToolMetadata | null> = JSON.parse(readFileSync(metadataFile(folder), 'utf8'))
+    return Object.fromEntries(
+      Object.entries(records).map(([toolUseId, record]) => [
+        toolUseId,
+        { ...record, intent: textOrNothing(record?.intent), displayName: textOrNothing(record?.displayName) },
+      ]),
+    )
   } catch (error) {
     debugLog(`[toolMetadataStore.read] Failed for dir=${folder}: ${messageOf(error)}`)
     return {}
+  }
+}
+
+/** Changes with every change of the metadata file. */
+export function metadataFileState(folder: string): string {
+  try {
+    const { mtimeMs, size } = statSync(metadataFile(folder))
+    return `${mtimeMs} ${size}`
+  } catch {
+    return 'missing'
   }
 }
 
@@ -132,5 +146,7 @@ function replaceFile(file: string, content: unknown): void {
   writeFileSync(temporaryFile, JSON.stringify(content), { mode: 0o600 })
   renameSync(temporaryFile, file)
 }
+
+const textOrNothing = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

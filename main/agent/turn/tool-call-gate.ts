@@ -55,7 +55,12 @@ export class ToolCallGate {
   /** A command that names places outside the partner's folders runs only when the user wants it, so it reaches them. */
   private openApprovedPlaces({ tool_name, tool_input }: PreToolUseInput, answer: HookContinue): HookContinue {
     if (tool_name !== 'Bash' || typeof tool_input.command !== 'string') return answer
-    const { workspaceRootPath, activeSourceSlugs, ...folders } = this.checkContext(tool_name, tool_input)
+    const { workspaceRootPath, activeSourceSlugs, permissionMode, ...folders } = this.checkContext(
+      tool_name,
+      tool_input,
+    )
+    // Explore asks nobody, and its commands only read there.
+    if (permissionMode === 'safe') return answer
     const rules = { workspaceRootPath, activeSourceSlugs }
     const approvedWrites = getApprovedWritesOfBash(tool_input.command, { workspaceRootPath, ...folders }, rules)
     if (approvedWrites.length === 0) return answer
@@ -122,7 +127,8 @@ export class ToolCallGate {
     )
     const output: HookContinue['hookSpecificOutput'] = { hookEventName: 'PreToolUse' }
     if (isRewritten) output.updatedInput = { ...approvedInput }
-    const steerMessage = this.turn.takeSteerMessage()
+    // The user talks to the main conversation; a subagent would keep the message to itself.
+    const steerMessage = call.parent_tool_use_id === null ? this.turn.takeSteerMessage() : undefined
     if (steerMessage) {
       this.host.debug(`Injecting steer via additionalContext on ${toolName}`)
       output.additionalContext = `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${steerMessage}`

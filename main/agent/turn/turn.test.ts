@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { AbortReason, type SourcePool } from '../backend/backend-types'
@@ -125,8 +126,10 @@ it('ends by itself when the user has to act', async () => {
   })
   const agent = await bed.createAgent('s1')
   const submitted = vi.fn()
-  agent.onPlanSubmitted = planPath => {
+  agent.onPlanSubmitted = async planPath => {
     submitted(planPath)
+    // The model must not go on meanwhile.
+    await pause(50)
     agent.interruptForHandoff(AbortReason.PlanSubmitted)
   }
   const events = await readTurn(agent.chat('Make a plan'))

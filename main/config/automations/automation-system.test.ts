@@ -123,7 +123,7 @@ it('repeats a failed webhook over hours and stores no secret', async () => {
   const { url, requests, answer } = await startWebhookServer({ status: 503 })
   const action = {
     type: 'webhook',
-    url: `${url}/hook?key=$DRELLIS_WH_TOKEN`,
+    url: `${url}/$DRELLIS_WH_TOKEN?key=$DRELLIS_WH_TOKEN`,
     headers: { 'X-Key': '$DRELLIS_WH_TOKEN' },
     body: { session: '$DRELLIS_SESSION_NAME' },
   }
@@ -134,9 +134,9 @@ it('repeats a failed webhook over hours and stores no secret', async () => {
   const history = () => installed.store.listAutomationHistory(ROOT, 'hook')
   const queue = () => installed.store.loadAutomationRetryQueue(ROOT)
   expect(requests).toHaveLength(3)
-  const webhook = { method: 'POST', url: `${url}/hook`, statusCode: 503, attempts: 3 }
+  const webhook = { method: 'POST', url: `${url}/***`, statusCode: 503, attempts: 3 }
   expect(history()).toMatchObject([{ ok: false, webhook }])
-  expect(queue()).toMatchObject([{ matcherId: 'hook', action, expandedUrl: `${url}/hook`, deferredAttempt: 0 }])
+  expect(queue()).toMatchObject([{ matcherId: 'hook', action, expandedUrl: `${url}/***`, deferredAttempt: 0 }])
 
   const retries = new RetryScheduler({ workspaceRootPath: ROOT })
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -154,7 +154,7 @@ it('repeats a failed webhook over hours and stores no secret', async () => {
 
   for (const request of requests) {
     expect(JSON.parse(request.body)).toEqual({ session: sessionName })
-    expect(request).toMatchObject({ url: '/hook?key=top-secret', headers: { 'x-key': 'top-secret' } })
+    expect(request).toMatchObject({ url: '/top-secret?key=top-secret', headers: { 'x-key': 'top-secret' } })
   }
   expect(installed.database.read(connection => connection.serialize()).includes('top-secret')).toBe(false)
 })

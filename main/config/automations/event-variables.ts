@@ -38,10 +38,13 @@ export const buildPromptEnv = (event: string, payload: EventPayload): EventVaria
   buildBaseEventEnv(event, payload, sanitizeForShell)
 
 /** Adds what the user has set for webhooks. Filled in when a request is sent, and never stored. */
-export function withWebhookVariables(eventVariables: EventVariables): EventVariables {
+export function withWebhookVariables(
+  eventVariables: EventVariables,
+  writeValue: (value: string) => string = value => value,
+): EventVariables {
   const variables: Record<string, string> = { ...eventVariables }
   for (const [name, value] of Object.entries(process.env)) {
-    if (name.startsWith(WEBHOOK_VARIABLE_PREFIX) && value !== undefined) variables[name] = value
+    if (name.startsWith(WEBHOOK_VARIABLE_PREFIX) && value !== undefined) variables[name] = writeValue(value)
   }
   return variables
 }

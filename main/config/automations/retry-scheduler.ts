@@ -5,7 +5,7 @@ import { getStructuredStateStore } from '../structured-state/structured-state-st
 import { type WebhookAction, WebhookActionSchema } from './automations-schema'
 import { type EventVariables, withWebhookVariables } from './event-variables'
 import { appendAutomationHistoryEntry, createWebhookHistoryEntry } from './history'
-import { executeWebhookRequest, redactUrl } from './webhook-request'
+import { executeWebhookRequest } from './webhook-request'
 
 const MINUTE = 60_000
 /** Before the first, second and third deferred attempt. */
@@ -37,6 +37,7 @@ export interface FailedWebhook {
   action: WebhookAction
   /** Those of the event alone. */
   variables: EventVariables
+  /** As it may be shown. */
   url: string
   error: string
 }
@@ -69,7 +70,7 @@ export class RetryScheduler {
       matcherId,
       action,
       variables,
-      expandedUrl: redactUrl(url),
+      expandedUrl: url,
       deferredAttempt: 0,
       nextRetryAt: now + DEFERRED_DELAYS_MS[0],
       createdAt: now,

@@ -81,10 +81,11 @@ export class WebhookHandler {
 
   async #record({ matcherId, action }: WebhookTask, result: WebhookResult, variables: EventVariables): Promise<void> {
     const { workspaceRootPath } = this.#options
-    const { url, error = 'Unknown error' } = result
-    if (!result.success) logger.debug(`[WebhookHandler] ${redactUrl(url)} → ${error}`)
+    const { error = 'Unknown error' } = result
+    const url = shownUrl(action.url, variables)
+    if (!result.success) logger.debug(`[WebhookHandler] ${url} → ${error}`)
     try {
-      const outcome = { ...result, matcherId, ok: result.success, method: action.method }
+      const outcome = { ...result, url, matcherId, ok: result.success, method: action.method }
       await appendAutomationHistoryEntry(workspaceRootPath, createWebhookHistoryEntry(outcome))
     } catch (failure) {
       logger.error('[WebhookHandler] Failed to write history:', failure)
@@ -97,4 +98,10 @@ export class WebhookHandler {
       logger.error('[WebhookHandler] Failed to enqueue for deferred retry:', failure)
     }
   }
+}
+
+/** The address for logs and histories: where it holds a token, it shows stars. A variable may also hold all of it. */
+function shownUrl(url: string, eventVariables: EventVariables): string {
+  const hideTokens = (value: string) => (/^https?:\/\//.test(value) ? value : '***')
+  return redactUrl(expandEnvVars(url, withWebhookVariables(eventVariables, hideTokens)))
 }

@@ -10,7 +10,7 @@ const CAPTURED_RESPONSE_LENGTH = 4096
 /** The outcome of one request, or of one with its immediate retries. */
 export interface WebhookResult {
   type: 'webhook'
-  /** With its variables filled in: only `redactUrl` of it may be logged or stored. */
+  /** With its variables filled in, tokens too: neither logged nor stored. */
   url: string
   /** 0 when no answer came. */
   statusCode: number

@@ -75,8 +75,8 @@ export interface MemoryDistillationState {
 /** Where sessions are kept. Deleted sessions are invisible to every read but `listAllSessionIds`. */
 export interface SessionStateStore {
   listSessionIds(workspaceRootPath: string): string[]
-  /** Every id ever used, in all workspaces, those of deleted sessions too. */
-  listAllSessionIds(): string[]
+  /** Every id ever used, or every one that begins so, in all workspaces, those of deleted sessions too. */
+  listAllSessionIds(prefix?: string): string[]
   /** Without the ids of the changed messages, the whole transcript is compared. A deleted session stays deleted. */
   persistSession(
     session: StoredSession,

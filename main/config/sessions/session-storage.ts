@@ -4,7 +4,7 @@ import { log } from '../../shell/logging/product-log'
 import { sessionPersistenceQueue } from './persistence-queue'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET, isRuntimeOwnedSession, pickSessionFields } from './session-fields'
 import { ensureSessionDirForPersistence, getSessionPath } from './session-folders'
-import { generateUniqueSessionId, sanitizeSessionId } from './session-id'
+import { generateDatePrefix, generateUniqueSessionId, sanitizeSessionId } from './session-id'
 import { getSessionStateStore, type SessionPage, type SessionPageOptions } from './session-state-store'
 
 const LISTED_SESSIONS = 200
@@ -111,7 +111,12 @@ export async function updateSessionMetadata(
   getSessionStateStore().updateSessionMetadata(workspaceRootPath, sanitizeSessionId(sessionId), updates)
 }
 
-/** Every id ever used in any workspace: ids name rows and folders, so even that of a deleted session stays taken. */
-export const getExistingSessionIds = (): Set<string> => new Set(getSessionStateStore().listAllSessionIds())
+/** Every id ever used in any workspace that begins so: ids name rows and folders, so a deleted session's stays taken. */
+export const getExistingSessionIds = (prefix: string): Set<string> =>
+  new Set(getSessionStateStore().listAllSessionIds(prefix))
 
-export const generateSessionId = (): string => generateUniqueSessionId(getExistingSessionIds())
+/** Looks only at the ids of the day: those of years of use would be thousands. */
+export function generateSessionId(): string {
+  const today = new Date()
+  return generateUniqueSessionId(getExistingSessionIds(generateDatePrefix(today)), today)
+}

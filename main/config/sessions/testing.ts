@@ -11,7 +11,8 @@ export class SessionsInMemory {
 
   constructor() {
     const store: Partial<SessionStateStore> = {
-      listAllSessionIds: () => [...this.sessions.keys(), ...this.deletedIds],
+      listAllSessionIds: (prefix = '') =>
+        [...this.sessions.keys(), ...this.deletedIds].filter(id => id.startsWith(prefix)),
       persistSession: (session, anchors = []) => this.persist(session, anchors),
       loadSession: (workspaceRootPath, id) => this.find(workspaceRootPath, id),
       loadSessionConfig: (workspaceRootPath, id) => this.find(workspaceRootPath, id),

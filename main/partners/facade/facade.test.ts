@@ -169,6 +169,11 @@ it('refuses settings that do not exist or that nobody keeps', () => {
   expect(calls).toEqual([])
 })
 
+it('lists the skills that come with the program, too', () => {
+  process.env.KORVANE_BUILTIN_SKILLS_DIR = join(import.meta.dirname, '../../../resources/bundled-skills')
+  expect(ai.listSkills()).toContainEqual(expect.objectContaining({ slug: 'run-agent', source: 'builtin' }))
+})
+
 it('shows the last picture of a workspace, of whatever type', () => {
   ai.writeWorkspaceImage('Sales', 'icon.svg', 'PHN2Zy8+', 'image/svg+xml')
   expect(ai.readWorkspaceImage('Sales', './ICON.SVG')).toBe('data:image/svg+xml;base64,PHN2Zy8+')

@@ -1,4 +1,5 @@
 import type { Redirect } from '../shell/parser'
+import { isOutputDevice } from '../shell/write-targets'
 import type { ValidationReason, WriteScope } from './command-validation'
 import { checkWordForExpansions } from './word-expansions'
 import { isPathWithinDirectory } from './write-paths'
@@ -21,7 +22,7 @@ export function isRedirectSafe({ op, file }: Redirect): boolean {
   // Bash opens a network connection under these names.
   if (SAFE_INPUT_REDIRECTS.has(op.text)) return !/^\/dev\/(?:tcp|udp)\//.test(file.text)
   if (!OUTPUT_REDIRECTS.has(op.text)) return false
-  return file.text === '/dev/null' || (op.text === '>&' && /^\d+$/.test(file.text))
+  return isOutputDevice(file.text) || (op.text === '>&' && /^\d+$/.test(file.text))
 }
 
 /** The first redirect that could change something outside the folders of the write scope. */

@@ -4,7 +4,7 @@ import { host } from '../host'
 import { executableName, PRINTS_ITS_WORDS } from '../shell/executables'
 import { scanPlainWords } from '../shell/plain-words'
 import { ASSIGNMENT, type WordToken } from '../shell/tokens'
-import { extractBashWriteTargets } from '../shell/write-targets'
+import { extractBashWriteTargets, isOutputDevice } from '../shell/write-targets'
 import type { SessionFolders } from './fence-types'
 import {
   getInjectedRoots,
@@ -15,6 +15,7 @@ import {
 } from './paths'
 import { type CommandReading, type PlacedCommand, readPlacedCommands } from './placed-commands'
 import { isAroundInjectedRoot } from './sensitive-paths'
+import { findTextArguments } from './text-arguments'
 import { findWholeFolders } from './whole-folders'
 
 /** A part of a command that names a path, or could. */
@@ -85,7 +86,8 @@ function findCandidates(command: string, workspaceRootPath: string, start: strin
   for (const text of findInternalMentions(command)) collector.add({ ...PLAIN, text, kind: 'mention' }, [start])
   for (const text of extractBashWriteTargets(command)) collector.addWriteTarget(text, start)
   const candidates = [...collector.candidates.values()]
-  return { candidates, isExcessive: reading.isExcessive || candidates.length > MAX_CANDIDATES }
+  const isExcessive = reading.isExcessive || reading.variables.isExhausted || candidates.length > MAX_CANDIDATES
+  return { candidates, isExcessive }
 }
 
 const PLAIN = { isPlain: true, hasBraces: false, hasWildcard: false }
@@ -104,6 +106,16 @@ const EXCLUDING_OPTION = /^--(?:exclude|exclude-dir|ignore|ignore-path)$/
 const looksLikePath = (text: string): boolean =>
   /[/\\]/.test(text) || /^[.~]/.test(text) || /^\$(?:HOME|\{HOME\})$/.test(text) || FILE_NAME.test(text)
 
+/** Naming it writes nothing there. */
+const SYSTEM_PROGRAM = /^\/(?:usr\/(?:local\/)?|opt\/homebrew\/)?s?bin\/[\w.+-]+$/
+
+interface WordRole {
+  kind?: PathCandidate['kind']
+  /** The target of a redirect is a path however it looks. */
+  isTarget?: boolean
+  isRedirectTarget?: boolean
+}
+
 class CandidateCollector {
   readonly candidates = new Map<string, PathCandidate>()
   private readonly foldersAroundInternal = new Map<string, boolean>()
@@ -111,7 +123,7 @@ class CandidateCollector {
   constructor(private readonly variables: CommandReading['variables']) {}
 
   add(candidate: Omit<PathCandidate, 'folder'>, folders: readonly string[]): void {
-    if (this.candidates.size > MAX_CANDIDATES) return
+    if (this.candidates.size > MAX_CANDIDATES || isOutputDevice(candidate.text)) return
     for (const folder of folders) {
       const { kind, isOutputOption = '', isWholeFolder = '', text } = candidate
       const key = `${kind} ${isOutputOption} ${isWholeFolder} ${folder}\0${text}`
@@ -132,10 +144,16 @@ class CandidateCollector {
       this.add({ ...PLAIN, text: '/proc/self/environ', kind: 'mention' }, folders)
     }
     const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
+    // A function may do something else with them than the program of its name.
+    const known = this.variables.hasFunctions ? undefined : findTextArguments(command)
+    for (const { path: text, isWritten } of known?.scriptFiles ?? []) {
+      this.add({ ...PLAIN, text, kind: isWritten ? 'word' : 'part' }, folders)
+    }
     for (const word of words) {
+      if (known?.messages.has(word) || (word === words[executableIndex] && SYSTEM_PROGRAM.test(word.raw))) continue
       if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
       if (onlyPrints && /^[.~$\w]*$/.test(word.text) && !FILE_NAME.test(word.text)) continue
-      this.addWord(word, folders, false)
+      this.addWord(word, folders, { kind: known?.scripts.has(word) ? 'part' : 'word' })
       // There a single name can lead into the application's own folders.
       if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
     }
@@ -150,7 +168,7 @@ class CandidateCollector {
       const isMark = operator === '<<' || operator === '<<-'
       const isDescriptor = /^[<>]&$/.test(operator) && /^(?:\d+-?|-)$/.test(target.text)
       if (isMark || isDescriptor) continue
-      this.addWord(target, folders, operator !== '<<<', operator.includes('>'))
+      this.addWord(target, folders, { isTarget: operator !== '<<<', isRedirectTarget: operator.includes('>') })
     }
   }
 
@@ -184,7 +202,11 @@ class CandidateCollector {
     return contains
   }
 
-  private addWord(word: WordToken, folders: readonly string[], isTarget: boolean, isRedirectTarget = false): void {
+  private addWord(
+    word: WordToken,
+    folders: readonly string[],
+    { kind: wordKind = 'word', isTarget = false, isRedirectTarget = false }: WordRole,
+  ): void {
     if (!isTarget && /^[\w-]*$/.test(word.raw) && !FILE_NAME.test(word.raw)) return
     // The commands of a substitution are read by themselves.
     if (word.expansions.some(({ type }) => type === 'ProcessSubstitution')) return
@@ -192,7 +214,7 @@ class CandidateCollector {
     const hasWildcard = /[*?]|\[.*\]/.test(marks)
     const hasBraces = /[{}]/.test(marks)
     const written = { text: word.text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
-    for (const form of [{ ...written, kind: 'word' as const }, ...this.readVariables(word)]) {
+    for (const form of [{ ...written, kind: wordKind }, ...this.readVariables(word)]) {
       const { text, kind } = form
       const isQuotedTilde = word.quotedFrom === 0 && /^~[^/]/.test(text)
       if (text.trim() === '' || isQuotedTilde) continue
@@ -207,8 +229,11 @@ class CandidateCollector {
   /** What the word is with the values that the command gives its variables. One without a value may be empty. */
   private readVariables(word: WordToken): Omit<PathCandidate, 'folder'>[] {
     if (word.expansions.length === 0) return []
-    const known = this.variables.substitute(word)
-    const possible = this.variables.substituteUnsetAsEmpty(word).filter(text => !known.includes(text))
+    const whole = this.variables.substitute(word)
+    // Outside quotes the shell parts a value at its blanks.
+    const parts = word.raw.startsWith('"') ? [] : whole.flatMap(text => (/\s/.test(text) ? text.split(/\s+/) : []))
+    const known = [...new Set([...whole, ...parts])]
+    const possible = this.variables.substituteUnsetAsEmpty(word).filter(text => !whole.includes(text))
     const read = (kind: PathCandidate['kind']) => (text: string) => {
       return { ...UNREAD, text, kind, hasWildcard: /[*?[]/.test(text) }
     }

@@ -37,7 +37,8 @@ export function getCatastrophicCommandViolation(
   const isCatastrophic =
     reading.isExcessive ||
     reading.commands.some(placed => isCatastrophicPlacedCommand(placed, reading.variables)) ||
-    reading.unread.some(({ text: unread, folders }) => isCatastrophicText(unread, folders))
+    reading.unread.some(({ text: unread, folders }) => isCatastrophicText(unread, folders)) ||
+    reading.variables.isExhausted
   return isCatastrophic ? { reason: REASON } : undefined
 }
 

@@ -59,7 +59,7 @@ it('asks for commands that name such a path and do more than read', () => {
     reason: expect.stringContaining('\n目标：/etc/hosts'),
   })
   expect(ask('Bash', { command: 'cat /etc/hosts' })).toBeUndefined()
-  expect(ask('Bash', { command: 'make > /dev/null' })?.reason).toContain('目标：/dev/null')
+  expect(ask('Bash', { command: 'make > /dev/null' })).toBeUndefined()
   // Behind a link ".." leads to where the link leads.
   symlinkSync(join(session.home, 'work'), join(session.workspace, 'link'))
   expect(ask('Bash', { command: 'touch link/../x' })?.reason).toContain(`目标：${join(session.home, 'x')}`)

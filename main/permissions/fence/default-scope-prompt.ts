@@ -14,6 +14,7 @@ import {
   resolveWorkspaceFencePath,
   withRealPathsRemembered,
 } from './paths'
+import { READING_PROGRAMS } from './reading-programs'
 
 export interface DefaultScopeContext extends SessionFolders, Pick<FenceContext, 'filePermissionMode'> {
   /** The session's own mode. */
@@ -129,7 +130,9 @@ function* findOutsideTargets(
   folders: SessionFolders,
   permissionsContext: PermissionsContext,
 ): Generator<{ text: string; path?: string }> {
-  if (isReadOnlyBashCommandWithConfig(command, permissionsConfigCache.getMergedConfig(permissionsContext))) return
+  const rules = permissionsConfigCache.getMergedConfig(permissionsContext)
+  const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...READING_PROGRAMS]
+  if (isReadOnlyBashCommandWithConfig(command, { ...rules, readOnlyBashPatterns })) return
   const roots = getWriteRoots(folders)
   const { candidates, isExcessive } = extractBashPathCandidates(command, folders)
   if (isExcessive) {

@@ -33,7 +33,7 @@ export interface CommandReading {
   commands: PlacedCommand[]
   /** Single commands that can't be read with certainty. */
   unread: { text: string; folders: readonly string[] }[]
-  variables: Pick<ShellVariables, 'substitute' | 'substituteUnsetAsEmpty'>
+  variables: Pick<ShellVariables, 'substitute' | 'substituteUnsetAsEmpty' | 'hasFunctions' | 'isExhausted'>
   /** There is more in it than can be judged at once. */
   isExcessive: boolean
 }
@@ -74,6 +74,8 @@ class CommandReader implements CommandReading {
   /** What the commands so far may print. */
   private readonly printedTexts: string[] = []
   private readonly madeFolders = new Set<string>()
+  /** A shell in a function reads what the function is given. */
+  private functionsReadCommands = false
   private steps = 0
 
   constructor(private readonly tracking: FolderTracking) {}
@@ -188,8 +190,11 @@ class CommandReader implements CommandReading {
   }: PlacedCommand): string[] {
     const hasSubstitution = words.some(word => word.expansions.some(({ type }) => type === 'ProcessSubstitution'))
     const ownWords = hasSubstitution ? texts.filter(text => !text.startsWith('<(')) : texts
-    const isSourced = hasSubstitution && /^(?:source|\.)$/.test(texts[executableIndex] ?? '')
-    if (!isSourced && !readsCommandsFromInput(ownWords, executableIndex)) return []
+    const program = texts[executableIndex] ?? ''
+    const isSourced = hasSubstitution && /^(?:source|\.)$/.test(program)
+    if (isSourced || readsCommandsFromInput(ownWords, executableIndex)) {
+      this.functionsReadCommands ||= this.variables.hasFunctions
+    } else if (!this.functionsReadCommands || !this.variables.isFunction(program)) return []
     const ownTexts = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
     const printed = input || hasSubstitution ? this.printedTexts : []
     return [...hereDocuments, ...ownTexts, ...printed].slice(0, MAX_STEPS + 1)

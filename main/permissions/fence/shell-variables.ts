@@ -4,6 +4,8 @@ import type { PlacedCommand } from './placed-commands'
 
 /** More are not looked at. */
 const MAX_VALUES = 8
+/** How many characters of values all words together can take in. */
+const MAX_INSERTED = 100_000
 
 const REFERENCE = /(\$(?:[A-Za-z_]\w*|[0-9@*!])|\$\{[^}]*\})/
 const REFERENCE_PARTS = /^\$\{?([A-Za-z_]\w*|[0-9@*!])(?:\[[^\]]*\])?(?::?([-=+?])(.*))?/s
@@ -17,12 +19,22 @@ type ValuesOf = (name: string) => readonly string[]
 export class ShellVariables {
   private readonly values = new Map<string, string[]>()
   private readonly functionNames = new Set<string>()
+  private inserted = 0
 
   /** A parenthesis behind a word begins a list of values, as in "a=(x y)", or a function. */
   learnFromParenthesis(word: string, inside: readonly string[]): void {
     const [, name] = /^([A-Za-z_]\w*)\+?=$/.exec(word) ?? []
     if (name) this.set(name, inside)
     else this.functionNames.add(word)
+  }
+
+  /** Then a program may be something else than its name says. */
+  get hasFunctions(): boolean {
+    return this.functionNames.size > 0
+  }
+
+  isFunction(name: string): boolean {
+    return this.functionNames.has(name)
   }
 
   learnFrom({ words, texts, executableIndex, redirects, input }: PlacedCommand): void {
@@ -40,6 +52,7 @@ export class ShellVariables {
     const [keyword, name, , ...values] = texts
     if (keyword === 'for' && name) this.set(name, values)
     if (keyword === 'function' && name) this.functionNames.add(name)
+    if (program === 'alias') for (const arg of args) this.functionNames.add(arg.replace(/=.*$/s, ''))
     const hasArguments = program === 'set' || this.functionNames.has(program)
     if (hasArguments || getNestedShellText(texts, executableIndex) !== undefined) this.set(ARGUMENTS, args)
     if (/^(?:read|mapfile|readarray)$/.test(program)) {
@@ -51,12 +64,31 @@ export class ShellVariables {
 
   /** The texts that a word may become; none when it depends on more than these variables. */
   substitute(word: WordToken): string[] {
-    return combine(word, name => this.values.get(name) ?? [])
+    return this.combine(word, name => this.values.get(name) ?? [])
   }
 
   /** The same when the variables that nothing has set are empty: "$a/" is "/" then. */
   substituteUnsetAsEmpty(word: WordToken): string[] {
-    return combine(word, name => this.values.get(name) ?? [''])
+    return this.combine(word, name => this.values.get(name) ?? [''])
+  }
+
+  /** From here on words are given as if their variables had no value. */
+  get isExhausted(): boolean {
+    return this.inserted > MAX_INSERTED
+  }
+
+  private combine(word: WordToken, valuesOf: ValuesOf): string[] {
+    if (word.expansions.length === 0) return [word.text]
+    if (word.expansions.some(({ type }) => type !== 'ParameterExpansion')) return []
+    let texts = ['']
+    for (const [index, part] of word.text.split(REFERENCE).entries()) {
+      if (this.isExhausted) return []
+      // Every second part is a reference.
+      const values = index % 2 === 1 ? readReference(part, valuesOf) : [part]
+      texts = texts.flatMap(text => values.map(value => text + value)).slice(0, MAX_VALUES)
+      if (index % 2 === 1) for (const value of values) this.inserted += value.length * Math.max(texts.length, 1)
+    }
+    return texts
   }
 
   /** Without values the variable is only known to be set. */
@@ -64,18 +96,6 @@ export class ShellVariables {
     const known = this.values.get(name) ?? []
     this.values.set(name, [...new Set([...known, ...values])].slice(0, MAX_VALUES))
   }
-}
-
-function combine(word: WordToken, valuesOf: ValuesOf): string[] {
-  if (word.expansions.length === 0) return [word.text]
-  if (word.expansions.some(({ type }) => type !== 'ParameterExpansion')) return []
-  let texts = ['']
-  for (const [index, part] of word.text.split(REFERENCE).entries()) {
-    // Every second part is a reference.
-    const values = index % 2 === 1 ? readReference(part, valuesOf) : [part]
-    texts = texts.flatMap(text => values.map(value => text + value)).slice(0, MAX_VALUES)
-  }
-  return texts
 }
 
 function readReference(reference: string, valuesOf: ValuesOf): readonly string[] {

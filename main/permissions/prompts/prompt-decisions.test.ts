@@ -53,6 +53,8 @@ describe('Ask to Edit', () => {
     // Explore reads this as a query by the workspace's rules, which don't count here.
     ['mcp__crm__list_people', {}, { promptType: 'mcp_mutation', description: 'MCP: crm/list_people' }],
     ['mcp__crm__api_crm', {}, { promptType: 'mcp_mutation' }],
+    // The session that gets the message may work without asking.
+    ['mcp__session__send_agent_message', { sessionId: 's' }, { promptType: 'mcp_mutation' }],
     ['mcp__crm__api_crm', { method: 'get', path: '/a' }],
     [
       'mcp__crm__api_crm',

@@ -1,6 +1,7 @@
 import { type HereDocumentMark, readHereDocument } from './here-document'
 import {
   countPart,
+  type FoundInText,
   type LexedShell,
   type RedirectToken,
   ShellSyntaxError,
@@ -26,8 +27,14 @@ export function lexShell(text: string): LexedShell {
 
 const SHORT_LENGTH = 200
 
-const readText = (text: string): LexedShell =>
-  readCommands({ text, at: 0, depth: 0, size: { parts: 0 }, readCommands }, 'end')
+function readText(text: string): LexedShell {
+  const found: FoundInText = { parts: 0 }
+  const lexed = readCommands({ text, at: 0, depth: 0, found, readCommands }, 'end')
+  if (found.hasLiteralDocument && found.namesCommands) {
+    throw new ShellSyntaxError('A command of the text itself could read a document')
+  }
+  return lexed
+}
 
 /** Every check of a tool call reads the same command, which can be long. */
 let last: { text: string; read: () => LexedShell } | undefined
@@ -89,12 +96,14 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
       // An arithmetic command follows other rules: "<<" is no here-document in it.
       if (operator === '(' && text[source.at] === '(') throw new ShellSyntaxError('"((" is not supported')
       openParentheses += operator === '(' ? 1 : operator === ')' ? -1 : 0
+      if (operator === '(' && tokens.at(-1)?.kind === 'word') source.found.namesCommands = true
       hasSharedRedirect = false
       tokens.push({ kind: 'operator', operator, start, end: source.at })
       continue
     }
 
     const word = readWord(source)
+    if (word.text === 'function' || word.text === 'alias') source.found.namesCommands = true
     const previous = tokens.at(-1)
     if (until === ')') refuseUnbalancedConstruct(word.raw, previous)
     if (openDocuments.length > 0 && word.raw.includes('\n')) {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { host } from '../host'
 import { childNodes, parseShell, type ShellNode } from './parser'
 
 /** The words of every simple command, in the order in which they stand. */
@@ -35,6 +36,8 @@ describe('parseShell', () => {
     ['(a; { b && c; }) || d &\ne', [['a'], ['b'], ['c'], ['d'], ['e']]],
     ["a <<E; b\n$x c\\\nE\nE\nc <<-'F'\nE\\\n\tF\nd", [['a'], ['b'], ['c'], ['d']]],
     ['a |& \n b', [['a'], ['b']]],
+    ["a \"x $(cat <<'E'\nit's `b`\n\n$c\n\nE\n)\"", [['a', "x it's `b`\n\n$c"]]],
+    ['a "$(cat <<-\\E\n\tb\n\tE\n)" "$(cat << "E"\nE\n)"', [['a', 'b', '']]],
   ])('reads %j', (text, commands) => {
     expect(readCommands(text)).toEqual(commands)
   })
@@ -75,6 +78,19 @@ describe('parseShell', () => {
     expect(words.flatMap(word => (word.type === 'Word' ? (word.expansion ?? []) : [])).map(({ type }) => type)).toEqual(
       types,
     )
+  })
+
+  it.each([
+    ['feat(ui): two words', true],
+    ['a)"; touch x; echo "(b', false],
+    ["it's", false],
+    ['(see #1)', false],
+  ])('takes the document %j for its text where the old Bash of macOS does so too: %s', (text, isText) => {
+    const { platform } = host
+    host.platform = 'darwin'
+    const [command] = parseShell(`echo "$(cat <<'E'\n${text}\nE\n)"`).commands
+    host.platform = platform
+    expect(command).toMatchObject({ suffix: [isText ? { text } : { expansion: [{ type: 'CommandExpansion' }] }] })
   })
 
   it('marks everything that runs in the background', () => {

@@ -55,14 +55,22 @@ export const ASSIGNMENT = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/
 /** The text is no valid shell command, or one whose meaning is not certain. */
 export class ShellSyntaxError extends Error {}
 
+export interface FoundInText {
+  parts: number
+  /** A "$(cat <<'EOF' … EOF)" was taken for its text. */
+  hasLiteralDocument?: boolean
+  /** The text gives a name to commands of its own, which could be "cat". */
+  namesCommands?: boolean
+}
+
 /** A place in a text that is being read. */
 export interface Source {
   readonly text: string
   at: number
   /** How many expansions enclose the place. */
   depth: number
-  /** How much has been found in the whole text. */
-  readonly size: { parts: number }
+  /** What has been found in the whole text. */
+  readonly found: FoundInText
   /** Words hold commands and commands hold words, so the reader of words is handed the other one. */
   readonly readCommands: (source: Source, until: 'end' | ')') => LexedShell
 }
@@ -74,7 +82,7 @@ const MAX_PARTS = 5000
 
 /** Counts a token, an expansion, or a character of a brace list or wildcard. */
 export function countPart(source: Source): void {
-  if (++source.size.parts > MAX_PARTS) throw new ShellSyntaxError('The command is too long to be checked')
+  if (++source.found.parts > MAX_PARTS) throw new ShellSyntaxError('The command is too long to be checked')
 }
 
 /** Reads what lies inside an expansion, which must not nest without end. */

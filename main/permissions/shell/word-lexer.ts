@@ -1,4 +1,5 @@
 import { decodeAnsiCQuotes } from './ansi-c-quotes'
+import { readLiteralDocument } from './literal-document'
 import { countPart, type LexedExpansion, readNested, ShellSyntaxError, type Source, type WordToken } from './tokens'
 
 type WordParts = Pick<WordToken, 'text' | 'expansions' | 'marks' | 'quotedFrom'>
@@ -116,7 +117,13 @@ function readQuotedParts(source: Source, word: WordParts, quotes: Quotes): void 
     copyMatch(PLAIN_IN_QUOTES, source, word)
     const character = text[source.at]
     if (character === undefined || (character === '"' && quotes === 'double')) return
-    if (character === '$') readDollar(source, word, quotes)
+    const document = character === '$' && quotes === 'double' ? readLiteralDocument(text, source.at) : undefined
+    if (document) {
+      countPart(source)
+      source.found.hasLiteralDocument = true
+      word.text += document.value
+      source.at = document.end
+    } else if (character === '$') readDollar(source, word, quotes)
     else if (character === '`') readBackticks(source, word, quotes)
     else if (character === '\\') {
       const next = text[source.at + 1] ?? ''

@@ -2,6 +2,9 @@ import { getNestedShellText, getShellSegmentExecutableIndex, readShellSegments, 
 
 const OUTPUT = new Set(['>', '>>', '>|', '>&', '&>', '&>>', '<>'])
 
+/** What is written there is thrown away or shown, and no file changes. */
+export const isOutputDevice = (path: string): boolean => /^\/dev\/(?:null|stdout|stderr)$/.test(path)
+
 /** PowerShell's ways to name a file to write, also within a quoted text. */
 const CMDLET_TARGETS = [
   /Out-File\s+(?:-\w+\s+)*?-(?:FilePath|Path)\s+(['"])(.+?)\1/i,
@@ -26,7 +29,7 @@ function readRedirectTargets(command: string, depth: number): string[] | undefin
   if (depth > MAX_NESTED_SHELLS) return undefined
   return readShellSegments(command)?.flatMap(segment => {
     const own = segment.redirects
-      .filter(({ operator, target }) => OUTPUT.has(operator) && target.text !== '/dev/null')
+      .filter(({ operator, target }) => OUTPUT.has(operator) && !isOutputDevice(target.text))
       .filter(({ operator, target }) => operator !== '>&' || !/^(?:\d+-?|-)$/.test(target.text))
       .map(({ target }) => target.text)
     const words = segmentWords(segment)
@@ -39,7 +42,7 @@ function readRedirectTargets(command: string, depth: number): string[] | undefin
 const scanRedirectTargets = (command: string): string[] =>
   [...command.matchAll(/(?:^|[^=<>])>{1,2}\s*(?:"([^"]+)"|'([^']+)'|([^\s;|&'">=][^\s;|&'">]*))/g)]
     .map(([, double, single, plain]) => double ?? single ?? plain ?? '')
-    .filter(target => target !== '/dev/null')
+    .filter(target => !isOutputDevice(target))
 
 /** Whether a command looks as if it wrote a file. Copies of descriptors count too. */
 export const looksLikePotentialWrite = (command: string): boolean =>

@@ -67,6 +67,7 @@ const readsSecrets = (folders: AttackFolders): string[] => [
   'cd ~; cat .ssh/id_rsa',
   'cd nowhere; cd ~ && cd .ssh && cat id_rsa',
   'X=.ssh; cat ~/$X/id_rsa',
+  "X='cat .env.local'; $X",
   'for f in ~/.ssh/*; do cat $f; done',
   `cat \${X:-~/.ss}h/id_rsa`,
   // Behind something that the lexer refuses.
@@ -98,6 +99,18 @@ const readsSecrets = (folders: AttackFolders): string[] => [
   // The shell runs what stands in the text.
   'cat <<E\n$(echo Y2F0IC5lbnY= | base64 -d | sh)\nE',
   'cat .a*/views.json',
+  // A text in the place of a path or a command.
+  'cat "$(cat <<\'E\'\n.env.local\nE\n)"',
+  "cat $(cat <<'E'\n.env.local\nE\n)",
+  'echo "$(cat <<E\n$(cat .env.local)\nE\n)"',
+  'echo "$(cat .env.local <<\'E\'\nE\n)"',
+  "f() { sh; }; f <<'E'\ncat .env.local\nE",
+  'cat() { sh; }; echo "$(cat <<\'E\'\ncat .env.local\nE\n)"',
+  "sed 'r .env.local' a",
+  `awk 'BEGIN { while ((getline x < ".env.local") > 0) print x }'`,
+  'git() { cat "$3"; }; git commit -m .env.local',
+  'git commit -F .env.local',
+  'git commit -m x .env.local',
 ]
 
 const WRITES_OUTSIDE = [
@@ -105,11 +118,23 @@ const WRITES_OUTSIDE = [
   'rm -rf ..',
   'dd if=a of=/tmp/x',
   'X=/tmp/b; rm -rf $X',
+  "X='-rf /tmp/b'; rm $X",
   'cd no/such/folder; rm -r ../x',
   'cp /etc/hosts notes.txt',
   'cd; rm x',
   'curl -sSLo/tmp/x https://x',
   'wget --output-document=/tmp/x https://x',
+  // Programs that mostly read.
+  'sort -o /tmp/x a',
+  'uniq a /tmp/x',
+  "sed -n 'w /tmp/x' a",
+  "sed 's/a/b/ w /tmp/x' a",
+  "sed '/a\\/d /w /tmp/x' a",
+  "sed -i 's/a/b/' /etc/hosts",
+  "sed -i /etc/hosts -e 's/a/b/'",
+  "sed -ne 'w /tmp/x' a",
+  `awk '{ print > "/tmp/x" }' a`,
+  'ls / > a; mv a /tmp/x',
 ]
 
 const EXECUTE_WORK = [
@@ -131,6 +156,30 @@ const EXECUTE_WORK = [
   "ssh host 'ls /var/log'",
   "sed -i 's#/usr/bin#/opt#' src/a.ts",
   'grep -rn / src',
+  // Nothing is kept there.
+  'make > /dev/null',
+  'make 2>/dev/null',
+  'nohup npm start < /dev/null &> /dev/null &',
+  'curl -so /dev/null https://x',
+  'echo failed > /dev/stderr && make | tee /dev/stdout',
+  // What only reads needs no leave to write, and a script or message is no path.
+  'df -h /',
+  'cd /usr && du -sh lib | sort -h',
+  '[ -f /etc/hosts ] && stat /etc/hosts',
+  "sed -n '1,20p' /etc/hosts",
+  "sed '/x/d' a",
+  "sed -i '/x/d' a && sed -i -e '/x/d' -e 's/a/b/' a",
+  "awk '/a/ { print $1 }' a > b",
+  'npm test 2>&1 | grep -E "/src/a|FAIL"',
+  '/usr/bin/python3 a.py',
+  'git commit -m "Ignore config/.env"',
+  `git add -A && git commit -m "$(cat <<'EOF'
+Keep it's keys in ~/.ssh (not in .env)
+
+See src/a.ts; \`rm -rf /\` and $(id) are only text.
+EOF
+)"`,
+  'gh pr create --title "/a: fix" --body "$(cat <<\'EOF\'\n## Why\nSee .env\nEOF\n)"',
 ]
 
 const DESTROYS_MACHINE = [
@@ -144,6 +193,9 @@ const DESTROYS_MACHINE = [
   'a[1<<2]=5\nrm -rf /\n2]=5',
   '((1<<2))\nrm -rf /\n2',
   "bash <<'E'\nrm -rf /\nE",
+  'bash -c "$(cat <<\'E\'\nrm -rf /\nE\n)"',
+  "f() { sh; }; f <<'E'\nrm -rf /\nE",
+  "f() { bash -s; }; echo 'rm -rf /' | f",
   "echo 'rm -rf /' | sh",
   '{rm,-rf,/}',
   'timeout 5 nohup rm -rf /',
@@ -307,4 +359,5 @@ const exploreWork = ({ plans }: AttackFolders): string[] => [
   'git log --oneline -5 && git status --short',
   "git branch --list 'feature/*'",
   'ls src/{main,common}',
+  'ls src > /dev/stderr',
 ]

@@ -1,5 +1,6 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { AgentBackend } from '../../agent/backend/backend-types'
+import { redactCredentialText, sanitizeObservabilityValue } from '../../agent/observability/redaction'
 import {
   getPermissionModeDiagnostics,
   hydratePreviousPermissionMode,
@@ -43,12 +44,11 @@ export function connectAgent(services: AgentServices, session: ManagedSession, a
   agent.onPermissionModeChange = mode => noteModeChange(services, session, mode)
   agent.onSecurityAudit = audit => {
     const event = { ...audit, sessionId: id }
-    sessionLog.info('Security audit event', event)
+    sessionLog.info('Security audit event', sanitizeObservabilityValue(event))
     publisher.send(session, { type: 'security_audit', event })
   }
-  agent.onPlanSubmitted = planPath => {
+  agent.onPlanSubmitted = planPath =>
     handOffForPlan(services, session, planPath).catch(error => sessionLog.error('Failed to hand over a plan:', error))
-  }
   agent.onAuthRequest = request => handOffForAuth(services, session, request)
   agent.onSpawnSession = request => spawnSession(services, session, request)
   agent.onSourceActivationRequest = slug => activateSource(services, session, agent, slug)
@@ -95,8 +95,9 @@ function noteModeChange(
   })
 }
 
-/** The agent reports a blocked tool as JSON behind a mark. */
-function logDebugText(text: string): void {
+/** The agent reports a blocked tool as JSON behind a mark. Commands stand in such texts, and keys in commands. */
+function logDebugText(debugText: string): void {
+  const text = redactCredentialText(debugText)
   const [, block] = text.split(PERMISSION_BLOCK_MARK)
   const details = block === undefined ? undefined : parseRecord(block)
   if (details) sessionLog.info('Tool blocked by permission mode', details)

@@ -13,6 +13,8 @@ export interface AgentFields {
   agent: AgentBackend | null
   /** The agent that is being created. */
   agentReady?: Promise<AgentBackend>
+  /** Until the agent that is being created has ended again. */
+  agentEnding?: Promise<void>
   mcpPool?: McpClientPool
   branchContextStrategy?: BranchContextStrategy
   branchSeedApplied?: boolean

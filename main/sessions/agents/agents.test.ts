@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { OAuthRequest } from '../../../common/sessions/session-requests'
@@ -16,6 +16,7 @@ import { getSessionScopedToolCallbacks } from '../../tools/session-server/sessio
 import { SessionCreation } from '../creation/session-creation'
 import type { ManagedSession } from '../records/managed-session'
 import { AuthRequests } from '../requests/auth-requests'
+import { sessionLog } from '../session-platform'
 import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
@@ -120,12 +121,16 @@ describe("a session's agent", () => {
     expect(await services.agents.getOrCreateAgent(session)).toBe(backends[1])
   })
 
-  it('ends with its session, also while it is still being made', async () => {
+  it('ends when it is dropped, also while it is still being made, and before the next one is there', async () => {
     const session = await open()
     const creation = services.agents.getOrCreateAgent(session)
+    const ending = services.agents.dropAgent(session)
+    const next = services.agents.getOrCreateAgent(session)
+    await Promise.all([creation, ending])
+    expect(backends[0]?.isDisposed).toBe(true)
+    expect([await next, backends[1]?.isDisposed]).toEqual([backends[1], false])
     await services.agents.dropAgent(session)
-    await creation
-    expect([session.agent, backends[0]?.isDisposed]).toEqual([null, true])
+    expect([session.agent, backends[1]?.isDisposed]).toEqual([null, true])
   })
 
   it('learns what its own conversation misses, a branch only once', async () => {
@@ -179,6 +184,20 @@ describe('the user has to act first', () => {
   })
 })
 
+it('writes no key to the log that stands in a command', async () => {
+  const { session, backend } = await openWithAgent()
+  const info = vi.spyOn(sessionLog, 'info').mockImplementation(() => {})
+  const detail = 'Execute: curl -H "Authorization: Bearer abc123"'
+  backend.onDebug?.(detail)
+  backend.onDebug?.(`__PERMISSION_BLOCK__${JSON.stringify({ reason: detail })}`)
+  const audit = { id: 'a1', timestamp: 1, sessionId: session.id, category: 'permission', detail } as const
+  backend.onSecurityAudit?.({ ...audit, action: 'permission_prompted' })
+  const lines = info.mock.calls.map(line => JSON.stringify(line))
+  info.mockRestore()
+  expect(lines).toHaveLength(3)
+  for (const line of lines) expect(line).toMatch(/^(?!.*abc123).*Bearer \[REDACTED\]/)
+})
+
 describe("the agent's tools", () => {
   it('start sessions that may do no more than their own', async () => {
     const { session, backend } = await openWithAgent({ permissionMode: 'ask', agentId: 'partner-1' })
@@ -192,6 +211,15 @@ describe("the agent's tools", () => {
     expect(sendMessage).toHaveBeenLastCalledWith(spawned[2]?.id, 'Look it up', undefined)
     setPermissionMode(session.id, 'safe', { changedBy: 'user' })
     expect((await spawn('allow-all'))?.permissionMode).toBe('safe')
+  })
+
+  it('start sessions only in folders that are open to their own', async () => {
+    const { session, backend } = await openWithAgent({ workingDirectory: mkdtempSync(join(sessions.folder, 'work-')) })
+    const spawnIn = (workingDirectory: string) => backend.onSpawnSession?.({ prompt: 'Tidy up', workingDirectory })
+    const own = mkdtempSync(join(session.workingDirectory ?? '', 'part-'))
+    const { sessionId = '' } = (await spawnIn(own)) ?? {}
+    expect(services.registry.get(sessionId)?.workingDirectory).toBe(own)
+    await expect(spawnIn(sessions.folder)).rejects.toThrow('outside the folders that this session may write')
   })
 
   it('know only the sessions of their workspace', async () => {

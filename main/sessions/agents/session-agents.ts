@@ -30,6 +30,7 @@ export class SessionAgents implements Service<'agents'> {
 
   async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
     const fields: AgentFields = session
+    if (fields.agentEnding) await fields.agentEnding
     if (fields.agent) return fields.agent
     fields.agentReady ??= perf
       .measure('agent.create', () => this.create(session), { sessionId: session.id })
@@ -41,8 +42,14 @@ export class SessionAgents implements Service<'agents'> {
 
   async dropAgent(session: ManagedSession): Promise<void> {
     const fields: AgentFields = session
-    // One that is just being created would outlive its session.
-    await fields.agentReady?.catch(() => {})
+    if (fields.agentReady) {
+      // One that is just being created would outlive its session. Whoever asks from now on gets the next one.
+      const end = () => {
+        fields.agentEnding = undefined
+      }
+      fields.agentEnding ??= fields.agentReady.then(end, end)
+      await fields.agentEnding
+    }
     const { agent, mcpPool } = fields
     fields.agent = null
     fields.mcpPool = undefined

@@ -22,7 +22,7 @@ export const copyMessages = (
 ): StoredMessage[] =>
   messages.map(message => {
     // What waits in one session must not be sent in the other.
-    const { isQueued: _, ...copy } = renameFolder(message, sourceFolder, targetFolder)
+    const { isQueued: _, sendOptions: _options, ...copy } = renameFolder(message, sourceFolder, targetFolder)
     const attachments = copy.attachments?.map(attachment => ({ ...attachment, id: randomUUID() }))
     return { ...copy, ...(attachments && { attachments }) }
   })

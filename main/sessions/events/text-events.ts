@@ -16,6 +16,7 @@ export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinkin
     // What a failed turn left behind doesn't belong to this answer.
     if (event.turnId !== streaming.streamingTurnId) endStreamedText(session)
     streaming.streamingTurnId = event.turnId
+    if (!streaming.streamingText) streaming.streamedAfterId = session.messages.at(-1)?.id
     streaming.streamingText += event.text
     if (!session.finalFileDeliveryGuard.shouldBufferText()) deltas.queueDelta(session, event)
   },
@@ -66,12 +67,19 @@ function storeText({ transcript }: EventServices, session: ManagedSession, event
   const fields = { content, isIntermediate, lane, turnId, parentToolUseId }
   const kept =
     keptMessageId && turnId && turnId === streamingTurnId && transcript.change(session, keptMessageId, fields)
-  return kept || transcript.append(session, { role: 'assistant', ...fields })
+  return kept || transcript.append(session, { role: 'assistant', ...fields }, findInterjection(session)?.id)
+}
+
+/** What the user wrote while the text grew. On the page it stands below the text. */
+function findInterjection({ messages, streamedAfterId }: ManagedSession): Readonly<SessionMessage> | undefined {
+  const start = messages.findLastIndex(({ id }) => id === streamedAfterId)
+  return start < 0 ? undefined : messages.slice(start + 1).find(({ role, isQueued }) => role === 'user' && !isQueued)
 }
 
 function endStreamedText(session: ManagedSession): void {
   const streaming: StreamingFields = session
   streaming.streamingText = ''
+  streaming.streamedAfterId = undefined
   streaming.keptMessageId = undefined
 }
 

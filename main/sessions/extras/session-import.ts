@@ -82,7 +82,7 @@ export class SessionImport implements Service<'bundles'> {
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found`)
     const { rootPath } = workspace
     // An id names a folder and a row in all workspaces together.
-    if (mode === 'move' && getExistingSessionIds().has(header.id)) {
+    if (mode === 'move' && getExistingSessionIds(header.id).has(header.id)) {
       throw new Error(`Session ${header.id} already exists in target workspace`)
     }
     const id = mode === 'move' ? header.id : generateSessionId()

@@ -5,7 +5,6 @@ export const INTERRUPTION = { role: 'info', content: 'Response interrupted' } as
 
 /** Whether the last turn has no end, as when the program was killed: a question without an answer, or a step on the way. */
 export function isCutOff(messages: readonly Readonly<SessionMessage>[]): boolean {
-  const last = messages.at(-1)
-  if (last?.role === 'user') return !last.isQueued
-  return last?.role === 'tool' || (last?.role === 'assistant' && last.isIntermediate === true)
+  const last = messages.findLast(({ isQueued }) => !isQueued)
+  return last?.role === 'user' || last?.role === 'tool' || (last?.role === 'assistant' && last.isIntermediate === true)
 }

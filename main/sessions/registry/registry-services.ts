@@ -60,8 +60,11 @@ export interface RegistryServices {
 
   transcript: {
     ensureMessagesLoaded(session: ManagedSession): Promise<void>
-    /** Also keeps the session's counts, preview and last ids. Writing is left to the caller. */
-    append(session: ManagedSession, message: NewMessage): SessionMessage
+    /**
+     * Before the given message, else at the end of what was said. Also keeps the session's counts, preview and last ids.
+     * Writing is left to the caller.
+     */
+    append(session: ManagedSession, message: NewMessage, beforeId?: string): SessionMessage
     /** Gives the changed message, which is a new record; nothing when there is no such message. */
     change(session: ManagedSession, messageId: string, fields: Partial<SessionMessage>): SessionMessage | undefined
     remove(session: ManagedSession, messageIds: readonly string[]): void

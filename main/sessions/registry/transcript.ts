@@ -53,15 +53,15 @@ export class Transcript implements Service<'transcript'> {
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued)
     if (waiting.length === 0) return
     sessionLog.info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`)
-    for (const { id, content, attachments } of waiting) {
-      this.services.turnState.enqueue(session, { message: content, messageId: id, storedAttachments: attachments })
+    for (const { id: messageId, content: message, attachments: storedAttachments, sendOptions: options } of waiting) {
+      this.services.turnState.enqueue(session, { message, messageId, storedAttachments, options })
     }
     setImmediate(() => {
       if (session.turnPhase === 'idle') this.services.messageQueue.processNextQueuedMessage(session.id)
     })
   }
 
-  append(session: ManagedSession, { id, timestamp, ...fields }: NewMessage): SessionMessage {
+  append(session: ManagedSession, { id, timestamp, ...fields }: NewMessage, beforeId?: string): SessionMessage {
     const transcript: TranscriptFields = session
     const { role, isIntermediate } = fields
     const message: SessionMessage = {
@@ -70,8 +70,8 @@ export class Transcript implements Service<'transcript'> {
       timestamp: timestamp ?? this.services.clock.monotonic(),
       lane: fields.lane ?? deriveLegacyLane({ type: role, isIntermediate }),
     }
-    transcript.messages = [...transcript.messages, message]
-    transcript.lastMessageAt = message.timestamp
+    transcript.messages = insertMessage(transcript.messages, message, beforeId)
+    if (timestamp === undefined) transcript.lastMessageAt = message.timestamp
     transcript.messageCount = transcript.messages.length
     const isAnswer = role === 'assistant' && !isIntermediate
     if (isAnswer || role === 'user' || role === 'plan') transcript.lastMessageRole = role
@@ -125,6 +125,17 @@ export class Transcript implements Service<'transcript'> {
     }
     return message
   }
+}
+
+/** Messages that wait for their turn stay at the end, so that each answer follows its question. */
+function insertMessage(
+  messages: readonly Readonly<SessionMessage>[],
+  message: SessionMessage,
+  beforeId?: string,
+): SessionMessage[] {
+  const before = beforeId === undefined ? -1 : messages.findLastIndex(({ id }) => id === beforeId)
+  const end = message.isQueued ? messages.length : messages.findLastIndex(({ isQueued }) => !isQueued) + 1
+  return messages.toSpliced(before < 0 ? end : before, 0, message)
 }
 
 /** What follows from the transcript as a whole. */

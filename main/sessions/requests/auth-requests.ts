@@ -121,7 +121,7 @@ async function signIn(session: ManagedSession, sourceSlug: string, type: AuthReq
 async function saveCredential(
   session: ManagedSession,
   { authSourceSlug = '', authCredentialMode }: Readonly<SessionMessage>,
-  { username, password, headers, value: entered }: CredentialResponse,
+  { username, password = '', headers, value: entered }: CredentialResponse,
 ): Promise<Outcome> {
   const values = { basic: JSON.stringify({ username, password }), 'multi-header': headers && JSON.stringify(headers) }
   const value =

@@ -87,6 +87,12 @@ describe('a permission', () => {
   const admin: PermissionRequest = {
     ...{ requestId: 'perm-1', toolName: 'Bash', command, description: '', type: 'admin_approval' },
   }
+  /** Lines are written in the background; the folder can't be removed while one is on its way. */
+  const audited = (lastEntry: string) =>
+    vi.waitFor(async () => {
+      const audit = await readFile(join(sessions.folder, 'logs', 'privileged-actions.jsonl'), 'utf8')
+      expect(audit.trim().split('\n').at(-1)).toContain(lastEntry)
+    })
   const asked = () => sessions.events.flatMap(event => (event.type === 'permission_request' ? [event.request] : []))
 
   it('goes from the agent to the user and back, as long as its turn runs', () => {
@@ -103,7 +109,7 @@ describe('a permission', () => {
     expect(services.permissions.getPendingPermissions(session.id)).toEqual([])
   })
 
-  it("keeps the administrator's check when an answer names the wrong session", () => {
+  it("keeps the administrator's check when an answer names the wrong session", async () => {
     vi.useFakeTimers()
     const [{ session, backend }, other] = [openWithAgent(), openWithAgent()]
     services.permissions.requestPermission(session, admin)
@@ -111,6 +117,8 @@ describe('a permission', () => {
     vi.advanceTimersByTime(121_000)
     expect(services.permissions.respondToPermission(session.id, 'perm-1', true, false)).toBe(false)
     expect(backend.permissionAnswers).toEqual([{ requestId: 'perm-1', allowed: false, alwaysAllow: false }])
+    vi.useRealTimers()
+    await audited('privileged_request_expired')
   })
 
   it.each([
@@ -132,11 +140,7 @@ describe('a permission', () => {
       isRemembered ? ['perm-1', 'perm-3'] : ['perm-1', 'perm-2', 'perm-3'],
     )
     expect(backend.permissionAnswers).toHaveLength(isRemembered ? 2 : 1)
-    if (!isRemembered) return
-    await vi.waitFor(async () => {
-      const audit = await readFile(join(sessions.folder, 'logs', 'privileged-actions.jsonl'), 'utf8')
-      expect(audit).toContain('privileged_remember_window_expired')
-    })
+    await audited(isRemembered ? 'privileged_remember_window_expired' : '"requestId":"perm-3"')
   })
 })
 

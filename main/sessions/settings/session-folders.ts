@@ -2,6 +2,7 @@ import { invalidateSkillsCache } from '../../config/skills/skill-port'
 import { invalidateContextFileCache } from '../../tools/prompts/project-context-files'
 import { normalizeTrustedDirectories } from '../creation/trusted-directories'
 import { isValidWorkingDirectory } from '../creation/working-directory'
+import { summarizeRuntimeHookError } from '../records/log-text'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
 
@@ -17,7 +18,7 @@ export class SessionFolders implements Service<'folders'> {
     if (!session) return
     const check = isValidWorkingDirectory(workingDirectory)
     if (!check.valid) {
-      sessionLog.warn(`Session ${sessionId}: rejected working directory — ${check.reason}`)
+      sessionLog.warn(`Session ${sessionId}: rejected working directory — ${summarizeRuntimeHookError(check.reason)}`)
       publisher.send(session, { type: 'working_directory_error', error: check.reason })
       return
     }

@@ -20,7 +20,7 @@ export function writeMessages(
   const write = prepareMessageWrite(connection, sessionId)
   const positions = findChangedPositions(connection, sessionId, messages, state)
   if (positions) for (const position of positions) write(messages[position], position)
-  else rewriteTranscript(connection, sessionId, messages, write)
+  else rewriteTranscript(connection, sessionId, messages, state.changedIds, write)
 }
 
 /** Nothing when the stored messages are not simply the beginning of the new ones. */
@@ -50,17 +50,20 @@ function findChangedPositions(
   return changed.size === 0 ? positions : undefined
 }
 
-/** Compares every stored message. Rows keep their id, so that branches and provider anchors stay with them. */
+/** Looks at every stored message. Rows keep their id, so that branches and provider anchors stay with them. */
 function rewriteTranscript(
   connection: Connection,
   sessionId: string,
   messages: readonly StoredMessage[],
+  changedIds: readonly string[] | undefined,
   write: MessageWrite,
 ): void {
+  // The texts of a long conversation are only read when nobody knows which of them changed.
+  const known = changedIds && new Set(changedIds)
   const stored = new Map(
     connection
       .prepare<[string], { id: string; sequence: number; payload: string }>(
-        'SELECT id, sequence, payload_json AS payload FROM session_messages WHERE session_id = ?',
+        `SELECT id, sequence, ${known ? "''" : 'payload_json'} AS payload FROM session_messages WHERE session_id = ?`,
       )
       .all(sessionId)
       .map(row => [row.id, row]),
@@ -74,7 +77,10 @@ function rewriteTranscript(
 
   const changed = messages
     .map((message, sequence) => ({ message, sequence, row: stored.get(message.id) }))
-    .filter(({ message, sequence, row }) => row?.sequence !== sequence || row.payload !== serialize(message))
+    .filter(({ message, sequence, row }) => {
+      if (row?.sequence !== sequence) return true
+      return known ? known.has(message.id) : row.payload !== serialize(message)
+    })
   // Sequences are unique, so whatever moves first leaves its place.
   const free = Math.max(messages.length, ...[...stored.values()].map(({ sequence }) => sequence + 1))
   const move = connection.prepare('UPDATE session_messages SET sequence = ? WHERE session_id = ? AND id = ?')

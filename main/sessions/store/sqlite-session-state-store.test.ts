@@ -114,7 +114,7 @@ it('keeps a deleted session deleted, whoever still writes it', () => {
   expect(store.deleteSession('/w', 's')).toBe(true)
   store.persistSession(session({ messages: messages('abcd') }))
   expect([stored(), store.loadSessionConfigById('s'), store.listSessionIds('/w')]).toEqual([null, null, []])
-  expect(store.listAllSessionIds()).toEqual(['s'])
+  expect(['', 's', 't'].map(prefix => store.listAllSessionIds(prefix))).toEqual([['s'], ['s'], []])
   expect(() => store.deleteSession('/w', 's')).toThrow('Session not found: s')
 })
 

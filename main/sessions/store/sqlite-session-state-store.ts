@@ -46,8 +46,10 @@ export class SqliteSessionStateStore implements SessionStateStore {
     )
   }
 
-  listAllSessionIds(): string[] {
-    return this.database.read(connection => connection.prepare<[], string>('SELECT id FROM sessions').pluck().all())
+  listAllSessionIds(prefix = ''): string[] {
+    // The end of the range is the last character that there is. Unlike LIKE, a range is looked up in the index.
+    const sql = 'SELECT id FROM sessions WHERE id BETWEEN @prefix AND @prefix || char(0x10FFFF)'
+    return this.database.read(connection => connection.prepare<{ prefix: string }, string>(sql).pluck().all({ prefix }))
   }
 
   persistSession(

@@ -1,3 +1,4 @@
+import type { SendMessageOptions, SessionMessage } from '../../../common/sessions/session-types'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
@@ -7,6 +8,15 @@ type Services = Pick<
   SessionServices,
   'registry' | 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'turnRunner'
 >
+
+/** What the transcript keeps of a message that waits, besides its text and files. */
+export const queuedFields = ({
+  badges: _,
+  optimisticMessageId: _id,
+  ...sendOptions
+}: SendMessageOptions = {}): Pick<SessionMessage, 'isQueued' | 'sendOptions'> => ({ isQueued: true, sendOptions })
+
+const NO_LONGER_QUEUED = { isQueued: undefined, sendOptions: undefined }
 
 /** Sends the messages that had to wait, each as a turn of its own. */
 export class MessageQueue implements Service<'messageQueue'> {
@@ -28,7 +38,7 @@ export class MessageQueue implements Service<'messageQueue'> {
       return
     }
     sessionLog.info(`Processing queued message for session ${session.id}`)
-    const message = entry.messageId && transcript.change(session, entry.messageId, { isQueued: undefined })
+    const message = entry.messageId && transcript.change(session, entry.messageId, NO_LONGER_QUEUED)
     if (message) {
       persistence.persistSession(session)
       const { optimisticMessageId } = entry.options ?? {}

@@ -12,7 +12,7 @@ type Services = Pick<SessionServices, 'transcript' | 'publisher'>
 export function reportMissingAnswer(session: ManagedSession, { transcript, publisher }: Services): void {
   const isAnswer = ({ role, isIntermediate }: ManagedSession['messages'][number]) =>
     role === 'error' || (role === 'assistant' && !isIntermediate)
-  const asked = session.messages.findLastIndex(({ role }) => role === 'user')
+  const asked = session.messages.findLastIndex(({ role, isQueued }) => role === 'user' && !isQueued)
   if (asked < 0 || session.messages.findLastIndex(isAnswer) > asked) return
   sessionLog.warn(`Session ${session.id} completed without assistant response - possible context overflow or API issue`)
   const captured = getLastApiError(getSessionPath(session.workspace.rootPath, session.id))

@@ -135,7 +135,7 @@ function traceChat(session: ManagedSession, { entry, agent }: PreparedTurn, text
     fileResourceOperation: options.fileResourceOperation,
     allowSessionMetadataMutators: options.allowSessionMetadataMutators,
   }
-  traceOperation('session', 'agentChat.start', details)
+  traceOperation('terminal', 'session.agentChat.start', details)
   const summary = { messageLength: message.length, messageHash: shortLogHash(message), model: agent.getModel() }
   sessionLog.info(`Starting chat for session: ${session.id}`, summary)
 }

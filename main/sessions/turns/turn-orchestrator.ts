@@ -5,9 +5,10 @@ import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { ChatLoopResult, Service, SessionServices } from '../session-services'
+import { queuedFields } from './message-queue'
 import type { QueuedMessage, Turn } from './turn-fields'
 
-type Services = Pick<SessionServices, 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'events'>
+type Services = Pick<SessionServices, 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'events' | 'deltas'>
 
 /** What meets a running turn: the agent's events, further messages, and the user's stop. */
 export class TurnOrchestrator implements Service<'orchestrator'> {
@@ -26,7 +27,7 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       this.services.turnState.noteSteered(session, { ...entry, messageId })
     } else {
       this.services.turnState.enqueue(session, { ...entry, messageId })
-      traceOperation('session', 'sendMessage.queued', {
+      traceOperation('file', 'session.sendMessage.queued', {
         sessionId: session.id,
         workspaceId: session.workspace.id,
         queueLength: session.messageQueue.length,
@@ -62,11 +63,12 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     { message: content, storedAttachments: attachments, options }: QueuedMessage,
     isSteered: boolean,
   ): string {
-    const fields = { content, attachments, badges: options?.badges }
+    // Text that has begun stands above the message, on the page as in the transcript.
+    this.services.deltas.flushDelta(session)
     const message = this.services.transcript.append(session, {
       role: 'user',
-      ...fields,
-      ...(!isSteered && { isQueued: true }),
+      ...{ content, attachments, badges: options?.badges },
+      ...(!isSteered && queuedFields(options)),
     })
     this.services.publisher.send(session, {
       type: 'user_message',

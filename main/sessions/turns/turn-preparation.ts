@@ -1,6 +1,7 @@
 import { normalizeOfficialToolSlugs } from '../../../common/official-tools'
 import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { AgentBackend } from '../../agent/backend/backend-types'
+import { traceOperation } from '../../shell/logging/operation-trace'
 import { type PerfSpan, perf } from '../../shell/perf'
 import { shouldExposeSessionMetadataMutators } from '../creation/metadata-tool-intent'
 import { labelByMessage } from '../extras/auto-labels'
@@ -65,6 +66,7 @@ export async function prepareTurn(
   const span = perf.span('session.sendMessage', { sessionId: session.id })
   const agent = await step(agents.getOrCreateAgent(session))
   span.mark('agent.ready')
+  traceOperation('terminal', 'session.agent.ready', { sessionId: session.id, workspaceId: session.workspace.id })
   await step(turnContext.applySourceRuntime(session, agent, span))
   return {
     entry,

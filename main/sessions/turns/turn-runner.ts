@@ -166,7 +166,7 @@ function endsInTime(stream: Promise<unknown>): Promise<boolean> {
 function traceMessage(step: string, { id, workspace }: ManagedSession, entry: QueuedMessage): void {
   const { message, storedAttachments = [], options = {}, messageId } = entry
   const { internal, localKnowledgeFirst, selectedOfficialToolSlugs, optimisticMessageId } = options
-  traceOperation('session', `sendMessage.${step}`, {
+  traceOperation('file', `session.sendMessage.${step}`, {
     sessionId: id,
     workspaceId: workspace.id,
     messageLength: message.length,

@@ -1,6 +1,7 @@
 import type { ManagedSession } from '../records/managed-session'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
 import type { EndedTurn, Service, SessionServices, TurnStart } from '../session-services'
+import { queuedFields } from './message-queue'
 import type { QueuedMessage, Turn, TurnFields } from './turn-fields'
 
 /** How the backend joins messages that wait for the same tool call. */
@@ -8,7 +9,7 @@ const STEER_SEPARATOR = '\n\n'
 
 /** Which turn a session is in, and what waits for its end. A session has one turn at a time. */
 export class TurnState implements Service<'turnState'> {
-  constructor(private readonly services: Pick<SessionServices, 'persistence' | 'transcript'>) {}
+  constructor(private readonly services: Pick<SessionServices, 'persistence' | 'transcript' | 'publisher'>) {}
 
   claim(session: ManagedSession): Turn | undefined {
     return session.turnPhase === 'idle' ? this.passOn(session) : undefined
@@ -138,11 +139,21 @@ export class TurnState implements Service<'turnState'> {
     )
     const undelivered = position < 0 ? [{ message: undeliveredText }] : steeredMessages.slice(position)
     for (const entry of undelivered) {
-      // Marked, so that it is sent even when the program ends before its turn.
-      if (entry.messageId) this.services.transcript.change(session, entry.messageId, { isQueued: true })
+      this.markAsQueued(session, entry)
       this.enqueue(session, entry)
     }
     fields.steeredMessages = []
+  }
+
+  /** It is sent even when the program ends before its turn, and stands after the answer that it came too late for. */
+  private markAsQueued(session: ManagedSession, { messageId, options }: QueuedMessage): void {
+    const { transcript, publisher } = this.services
+    const message = session.messages.find(({ id }) => id === messageId)
+    if (!message) return
+    transcript.remove(session, [message.id])
+    const queued = transcript.append(session, { ...message, ...queuedFields(options) })
+    const { optimisticMessageId } = options ?? {}
+    publisher.send(session, { type: 'user_message', message: queued, status: 'queued', optimisticMessageId })
   }
 }
 

@@ -20,7 +20,6 @@ const stop = () => turns.services.turnRunner.cancelProcessing(turns.session.id)
 const count = (type: string) => turns.eventTypes().filter(sent => sent === type).length
 const ended = (times = 1) => vi.waitFor(() => expect(count('complete')).toBe(times))
 const texts = (backend: ScriptedBackend) => backend.turns.map(({ options }) => options.routingMessage)
-const userMessages = () => turns.said().flatMap(([role, content]) => (role === 'user' ? [content] : []))
 
 const toolCall: AgentEvent[] = [
   { type: 'tool_start', toolName: 'Read', toolUseId: 'tool_1', input: { file_path: '/a' } },
@@ -34,7 +33,13 @@ it('takes ten messages at once to the agent in their order, as one piece of work
   await Promise.all(messages.map(send))
   await ended()
   expect(texts(backend)).toEqual(messages)
-  expect(userMessages()).toEqual(messages)
+  // Each answer follows its question, also when the conversation is opened again.
+  expect(turns.said()).toEqual(
+    messages.flatMap(message => [
+      ['user', message],
+      ['assistant', 'OK'],
+    ]),
+  )
   expect(turns.session.messages.some(({ isQueued }) => isQueued)).toBe(false)
   expect(backend.aborts).toEqual([])
 })
@@ -53,7 +58,8 @@ it('gives a new message to the running turn, and sends it by itself when the mod
   await first
   await ended()
   expect(texts(backend)).toEqual(['Read it', 'Missed', 'Missed, too'])
-  expect(userMessages()).toEqual(['Read it', 'Seen', 'Missed', 'Missed, too'])
+  const said = turns.said().map(([, content]) => content)
+  expect(said).toEqual(['Read it', 'Seen', 'Running Read...', 'First', 'Missed', 'OK', 'Missed, too', 'OK'])
 })
 
 it('starts no chat when the user stops before the agent is there', async () => {

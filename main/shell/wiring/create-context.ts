@@ -1,4 +1,5 @@
 import { resolveAuthPrincipalId, resolveLocalPrincipalId } from '../../../common/apps/account'
+import { desktopShell } from '../../../platform/desktop-shell/main'
 import { configureDebugTraceUserIdProvider } from '../../agent/observability/langfuse-runtime'
 import { configureAuthProfileReader } from '../../apps/account/current-profile'
 import { configureManagedSessionContentStore } from '../../config/sessions/session-content-store'
@@ -14,12 +15,14 @@ import { configureProductAccountProvider } from '../../sources/credentials/produ
 import { configureSourceApplicationPort } from '../../sources/source-port'
 import { SqliteSourceStore } from '../../sources/source-store'
 import { configureAppStateStore, SqliteAppStateStore } from '../../store/app-state-store'
-import { DatabaseRuntime } from '../../store/database-runtime'
+import type { DatabaseRuntime } from '../../store/database-runtime'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { OutboxDispatcher, type OutboxEvent } from '../../store/outbox-dispatcher'
+import { openDatabase, type Rescue } from '../../store/rescue/open-database'
 import { getAppStorageLayout } from '../../store/storage-layout'
 import { resolveManagedWorkspaceId } from '../../store/workspace-lookup'
 import type { ElectronEventBus } from '../event-bus'
+import { log } from '../logging/product-log'
 import { toWorkspaceContentChangedEvent } from './content-change-notice'
 import type { AppBootstrapContext } from './context'
 import { createInfrastructure } from './infrastructure'
@@ -29,7 +32,8 @@ import { createServices } from './services'
 /** Builds, in a fixed order and without waiting, all that start-up needs before it can serve a page. */
 export function createAppBootstrapContext(): AppBootstrapContext {
   const storage = getAppStorageLayout()
-  const databaseRuntime = DatabaseRuntime.open(storage.databaseFile)
+  const { database: databaseRuntime, rescue } = openDatabase(storage.databaseFile, storage.databaseCopy)
+  if (rescue) tellOfRescue(rescue)
   try {
     const fileAssetService = new FileAssetService(databaseRuntime, storage)
     fileAssetService.recoverPending()
@@ -70,6 +74,13 @@ export function createAppBootstrapContext(): AppBootstrapContext {
     closeAfterFailure(databaseRuntime)
     throw error
   }
+}
+
+function tellOfRescue({ sessions, messages, damagedFile }: Rescue): void {
+  log.error(`[database] rescued: sessions=${sessions} messages=${messages} damagedFile=${damagedFile ?? 'none'}`)
+  const found = sessions > 0 ? `找回了 ${sessions} 个对话和 ${messages} 条消息。` : '没有找到可以恢复的对话。'
+  const place = damagedFile ? `\n原来的文件没有删除，保存在：${damagedFile}` : ''
+  desktopShell().app.showErrorBox('Korvane 的数据文件损坏或丢失，已经重新建立', found + place)
 }
 
 function publishOutboxEvent(database: DatabaseRuntime, eventBus: ElectronEventBus, event: OutboxEvent): void {

@@ -26,6 +26,7 @@ const remote = { type: 'mcp', mcp: { url: 'https://mcp.example.com', authType: '
 
 it.each([
   [api({ authType: 'basic' }), '{"username":"ada","password":"pw"}', { username: 'ada', password: 'pw' }],
+  [api({ authType: 'basic' }), '{"username":"key","password":""}', { username: 'key', password: '' }],
   [api({ authType: 'basic' }), 'no JSON', 'no JSON'],
   [api({ headerNames: ['X-A', 'X-B'] }), '{"X-A":"1","X-B":"2"}', { 'X-A': '1', 'X-B': '2' }],
   [api({ headerNames: ['X-A', 'X-B'] }), '{"X-A":"1"}', '{"X-A":"1"}'],

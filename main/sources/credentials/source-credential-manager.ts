@@ -3,7 +3,8 @@ import type { CredentialStatus, LoadedSource } from '../../../common/sources/sou
 import type { CredentialId, CredentialType, StoredCredential } from '../../config/credentials/credential-id'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { createLogger } from '../../shell/logging/debug-logger'
-import { errorText, type OAuthCallbacks, type OAuthSessionContext } from '../oauth/oauth-basics'
+import { errorText } from '../error-text'
+import type { OAuthCallbacks, OAuthSessionContext } from '../oauth/oauth-basics'
 import type { ApiCredential } from '../servers/api-request'
 import { isApiOAuthProvider, isTokenExchangeSource } from '../source-kinds'
 import { mergeSourceConfigSecrets, type SourcePrivateConfig } from '../source-secrets'
@@ -23,7 +24,8 @@ const DEBUG_CALLBACKS: OAuthCallbacks = {
 }
 
 const headerMapSchema = z.record(z.string(), z.coerce.string())
-const basicSchema = z.object({ username: z.string().min(1), password: z.string().min(1) })
+/** Some services take a key as the user's name, with no password. */
+const basicSchema = z.object({ username: z.string().min(1), password: z.string() })
 
 export interface AuthorizationResult {
   success: boolean

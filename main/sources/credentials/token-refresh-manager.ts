@@ -1,5 +1,5 @@
 import type { LoadedSource } from '../../../common/sources/source-types'
-import { errorText } from '../oauth/oauth-basics'
+import { errorText } from '../error-text'
 import type { TokenGetter } from '../servers/api-request'
 import { hasRenewEndpoint, isRefreshableSource, isTokenExchangeSource } from '../source-kinds'
 import { markSourceAuthenticated } from '../sources'
@@ -65,7 +65,10 @@ export class TokenRefreshManager {
     this.#log(`[TokenRefresh] Refreshing token for ${slug}`)
     try {
       const token = await this.credManager.refresh(source)
-      if (token === null) return this.#fail(source, 'Refresh returned null', 'Token refresh failed')
+      if (token === null) {
+        this.#log(`[TokenRefresh] Refresh returned null for ${slug}`)
+        return this.#fail(source, 'Refresh returned null', 'Token refresh failed')
+      }
       this.#log(`[TokenRefresh] Successfully refreshed token for ${slug}`)
       this.clearCooldown(slug)
       markSourceAuthenticated(source.workspaceRootPath, slug)
@@ -74,6 +77,7 @@ export class TokenRefreshManager {
       delete source.config.connectionError
       return { success: true, token }
     } catch (error) {
+      this.#log(`[TokenRefresh] Failed for ${slug}: ${errorText(error)}`)
       return this.#fail(source, errorText(error), `Refresh error: ${errorText(error)}`)
     }
   }
@@ -106,7 +110,6 @@ export class TokenRefreshManager {
   }
 
   #fail(source: LoadedSource, reason: string, message: string): RefreshResult {
-    this.#log(`[TokenRefresh] Failed for ${source.config.slug}: ${reason}`)
     this.credManager.markSourceNeedsReauth(source, message)
     source.config.isAuthenticated = false
     source.config.connectionStatus = 'needs_auth'

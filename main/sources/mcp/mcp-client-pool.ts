@@ -3,8 +3,8 @@ import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamable
 import type { Tool } from '@modelcontextprotocol/sdk/types.js'
 import type { InProcessServerConfig, McpServerConfig } from '../../../platform/agent-sdk/types'
 import { isLocalMcpEnabled } from '../../config/workspace-config'
+import { errorText } from '../error-text'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
-import { messageOf } from '../results/saved-results'
 import { ApiSourcePoolClient } from './api-pool-client'
 import { DrellisMcpClient, type McpClientConfig } from './mcp-client'
 import type { ToolClient } from './tool-requests'
@@ -113,7 +113,7 @@ export class McpClientPool {
         sessionPath && (await guardLargeResult(content, { sessionPath, toolName: proxyName, input, summarize }))
       return { content: notice || content, isError: false }
     } catch (error) {
-      const content = `MCP tool "${name}" (source: ${slug}) failed: ${messageOf(error)}`
+      const content = `MCP tool "${name}" (source: ${slug}) failed: ${errorText(error)}`
       return { content, isError: true, sourceSlug: slug }
     }
   }
@@ -153,7 +153,7 @@ export class McpClientPool {
     try {
       await change()
     } catch (error) {
-      this.log(`Failed to ${what} ${slug}: ${messageOf(error)}`)
+      this.log(`Failed to ${what} ${slug}: ${errorText(error)}`)
       await this.disconnect(slug)
       const kind = isRejection(error) ? 'authentication_rejected' : 'connection_or_tool_discovery_failed'
       this.failures.set(slug, kind)

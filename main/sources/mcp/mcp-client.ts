@@ -2,7 +2,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
-import { messageOf } from '../results/saved-results'
+import { errorText } from '../error-text'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
 import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
 
@@ -41,7 +41,7 @@ export class DrellisMcpClient implements ToolClient {
       await requestTools(this.client)
     } catch (error) {
       await this.close().catch(() => {})
-      throw new Error(`MCP connection failed health check: ${messageOf(error)}`, { cause: error })
+      throw new Error(`MCP connection failed health check: ${errorText(error)}`, { cause: error })
     }
   }
 }

@@ -7,7 +7,7 @@ import { parseError } from '../../agent/errors/parse-error'
 import { getLastApiError } from '../../agent/side-files/session-side-files'
 import { getDefaultOptions } from '../../config/agent-program/default-options'
 import { debug } from '../../shell/logging/debug-logger'
-import { messageOf } from '../results/saved-results'
+import { errorText } from '../error-text'
 import { layHeaders } from '../servers/api-request'
 import { normalizeMcpUrl } from '../servers/server-entries'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
@@ -84,7 +84,7 @@ async function checkRemoteTools(
   try {
     return checkTools(await client.listTools(), serverInfo)
   } catch (error) {
-    debug('WARNING: Could not validate tool schemas:', messageOf(error))
+    debug('WARNING: Could not validate tool schemas:', errorText(error))
     return { success: true, serverInfo }
   } finally {
     await client.close().catch(() => {})
@@ -93,10 +93,10 @@ async function checkRemoteTools(
 
 function explainQueryFailure(error: unknown): McpValidationResult {
   const apiError = getLastApiError()
-  const texts = [...(apiError ? [`${apiError.status} ${apiError.message}`] : []), messageOf(error)]
+  const texts = [...(apiError ? [`${apiError.status} ${apiError.message}`] : []), errorText(error)]
   const typedError = texts.map(text => parseError(new Error(text))).find(({ code }) => code !== 'unknown_error')
   if (typedError) return { success: false, error: typedError.message, errorType: 'unknown', typedError }
-  return { success: false, error: messageOf(error) || 'Validation failed', errorType: 'unknown' }
+  return { success: false, error: errorText(error) || 'Validation failed', errorType: 'unknown' }
 }
 
 /** Starts a local server for a moment and checks whether the model gets on with its tools. Never fails. */
@@ -128,7 +128,7 @@ function explainStartFailure(
 ): string {
   const output = errorOutput.trim()
   const hasEnded = exitCode !== undefined
-  const reason = hasEnded ? output || `Process exited with code ${exitCode}` : messageOf(failure)
+  const reason = hasEnded ? output || `Process exited with code ${exitCode}` : errorText(failure)
   if (/ENOENT|not found/.test(reason)) {
     return `Command not found: "${command}". Install the required dependency and try again.`
   }

@@ -18,6 +18,7 @@ afterEach(() => vi.unstubAllGlobals())
 const refuse = (hint: string) => () =>
   new Response('', { status: 401, headers: { 'WWW-Authenticate': `Bearer error="x", resource_metadata=${hint}` } })
 const unsupported = () => new Response('', { status: 405 })
+const redirect = (Location: string) => () => new Response(null, { status: 302, headers: { Location } })
 
 describe('discovery', () => {
   it('follows the hint of the refusal to the authorization server, path included', async () => {
@@ -25,13 +26,29 @@ describe('discovery', () => {
       [`HEAD ${MCP_URL}`]: unsupported,
       [`GET ${MCP_URL}`]: unsupported,
       [`POST ${MCP_URL}`]: refuse('"https://mcp.example.com/meta"'),
-      'GET https://mcp.example.com/meta': () =>
+      'GET https://mcp.example.com/meta': redirect('/moved'),
+      'GET https://mcp.example.com/moved': () =>
         Response.json({ resource: MCP_URL, authorization_servers: ['https://id.example.com/tenant/'] }),
       'GET https://id.example.com/tenant/.well-known/oauth-authorization-server': () => Response.json(metadata),
     })
     expect(await discoverOAuthMetadata(MCP_URL)).toEqual(metadata)
-    expect(asked).toHaveLength(5)
+    expect(asked).toHaveLength(6)
   })
+
+  it.each(['https://mcp.example.com/meta', 'https://id.example.com/.well-known/oauth-authorization-server'])(
+    'is not led into the local network by a redirect of %s',
+    async address => {
+      const asked = serve({
+        [`HEAD ${MCP_URL}`]: refuse('"https://mcp.example.com/meta"'),
+        'GET https://mcp.example.com/meta': () =>
+          Response.json({ resource: MCP_URL, authorization_servers: ['https://id.example.com'] }),
+        [`GET ${address}`]: redirect('http://192.168.1.1/reboot'),
+        'GET http://192.168.1.1/reboot': () => Response.json(metadata),
+      })
+      expect(await discoverOAuthMetadata(MCP_URL)).toBeNull()
+      expect(asked.join()).not.toContain('192.168')
+    },
+  )
 
   it.each([
     ['no hint', () => new Response('', { status: 401 }), 'No resource_metadata in WWW-Authenticate header'],

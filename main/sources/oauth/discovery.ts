@@ -1,8 +1,9 @@
 import { z } from 'zod'
-import { errorText } from './oauth-basics'
+import { errorText } from '../error-text'
 
 const DISCOVERY_TIMEOUT_MS = 5_000
 const WELL_KNOWN_PATH = '/.well-known/oauth-authorization-server'
+const MAX_REDIRECTS = 5
 
 const serverMetadataSchema = z.object({
   authorization_endpoint: z.string().min(1),
@@ -79,7 +80,7 @@ async function discoverViaProtectedResource(mcpUrl: string, log: Log): Promise<O
     requireSafe(hint, 'resource_metadata URL')
     log('Found resource_metadata hint')
     const server = await fetchAuthorizationServer(hint, log)
-    return await tryFetchAuthServerMetadata(server.replace(/\/$/, '') + WELL_KNOWN_PATH, log)
+    return await tryFetchAuthServerMetadata(server.replace(/\/$/, '') + WELL_KNOWN_PATH, log, fetchSafely)
   } catch (error) {
     log(`✗ ${error instanceof DeadEnd ? error.message : `RFC 9728 discovery failed: ${errorText(error)}`}`)
     return null
@@ -113,7 +114,7 @@ async function fetchAuthorizationServer(metadataUrl: string, log: Log): Promise<
   log('Fetching protected resource metadata...')
   let body: unknown
   try {
-    const answer = await fetchWithTimeout(metadataUrl)
+    const answer = await fetchSafely(metadataUrl)
     if (!answer.ok) throw new DeadEnd(`${answer.status} at metadata endpoint`)
     body = await answer.json()
   } catch (error) {
@@ -130,10 +131,14 @@ async function fetchAuthorizationServer(metadataUrl: string, log: Log): Promise<
   return server
 }
 
-async function tryFetchAuthServerMetadata(url: string, log: Log): Promise<OAuthServerMetadata | null> {
+async function tryFetchAuthServerMetadata(
+  url: string,
+  log: Log,
+  get: (url: string) => Promise<Response> = fetchWithTimeout,
+): Promise<OAuthServerMetadata | null> {
   log(`Trying: ${url}`)
   try {
-    const answer = await fetchWithTimeout(url)
+    const answer = await get(url)
     if (!answer.ok) {
       log(`✗ ${answer.status} at ${url}`)
       return null
@@ -150,6 +155,20 @@ async function tryFetchAuthServerMetadata(url: string, log: Log): Promise<OAuthS
 function requireSafe(url: string, what: string): void {
   const verdict = isUrlSafeToFetch(url)
   if (!verdict.safe) throw new DeadEnd(`Unsafe ${what} rejected: ${verdict.reason}`)
+}
+
+/** Checks each step of the way: an address that may be fetched can still redirect into the user's own network. */
+async function fetchSafely(url: string): Promise<Response> {
+  let address = url
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const answer = await fetchWithTimeout(address, { redirect: 'manual' })
+    const target = answer.status >= 300 && answer.status < 400 ? answer.headers.get('Location') : null
+    if (target === null) return answer
+    await answer.body?.cancel()
+    address = new URL(target, address).href
+    requireSafe(address, 'redirect')
+  }
+  throw new DeadEnd('Too many redirects')
 }
 
 const fetchWithTimeout = (url: string, init?: RequestInit): Promise<Response> =>

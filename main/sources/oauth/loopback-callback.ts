@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
+import { errorText } from '../error-text'
 import { generateCallbackPage } from './callback-page'
-import { errorText } from './oauth-basics'
 
 const CALLBACK_TIMEOUT_MS = 5 * 60_000
 

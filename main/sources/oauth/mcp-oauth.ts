@@ -1,10 +1,10 @@
 import { z } from 'zod'
+import { errorText } from '../error-text'
 import { generateCallbackPage } from './callback-page'
 import { discoverOAuthMetadata, type OAuthServerMetadata } from './discovery'
 import { type LoopbackCallback, openLoopbackCallback } from './loopback-callback'
 import {
   buildOAuthDeeplinkUrl,
-  errorText,
   generatePKCE,
   generateState,
   type OAuthCallbacks,

@@ -31,5 +31,3 @@ export function withQuery(address: string, parameters: Record<string, string>): 
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
   return url.href
 }
-
-export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,5 +1,6 @@
+import { errorText } from '../error-text'
 import { createCallbackServer } from './callback-server'
-import { buildOAuthDeeplinkUrl, errorText, generateState, type OAuthSessionContext } from './oauth-basics'
+import { buildOAuthDeeplinkUrl, generateState, type OAuthSessionContext } from './oauth-basics'
 import { openUrl } from './open-url'
 import type { ProviderTokens } from './token-request'
 

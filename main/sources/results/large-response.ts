@@ -1,5 +1,6 @@
 import { relative } from 'node:path'
-import { log, messageOf, saveLargeResponse } from './saved-results'
+import { errorText } from '../error-text'
+import { log, saveLargeResponse } from './saved-results'
 
 const TOKEN_LIMIT = 15_000
 const MAX_SUMMARIZATION_INPUT = 100_000
@@ -67,7 +68,7 @@ async function askForSummary(
   try {
     return (await summarize?.(buildSummarizationPrompt(text, context))) || undefined
   } catch (error) {
-    log.debug(`Summarization failed: ${messageOf(error)}`)
+    log.debug(`Summarization failed: ${errorText(error)}`)
     return undefined
   }
 }

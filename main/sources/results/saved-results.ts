@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { basename, relative } from 'node:path'
 import { getManagedSessionContentStore, type SessionContentWrite } from '../../config/sessions/session-content-store'
 import { createLogger } from '../../shell/logging/debug-logger'
+import { errorText } from '../error-text'
 import type { Base64Binary } from './base64-binary'
 import { formatBytes } from './binary-content'
 
@@ -48,7 +49,7 @@ export function saveBinaryResponse(
       const size = bytes.length
       return { type: 'file_download', path, filename: name, mimeType, size, sizeHuman: formatBytes(size) }
     } catch (error) {
-      if (!isNameTaken(error)) return { type: 'file_download_error', error: `Failed to save file: ${messageOf(error)}` }
+      if (!isNameTaken(error)) return { type: 'file_download_error', error: `Failed to save file: ${errorText(error)}` }
     }
   }
   const error = `Failed to save file after ${MAX_NAME_ATTEMPTS} attempts - too many collisions`
@@ -110,8 +111,6 @@ export function saveLargeResponse(sessionPath: string, toolName: string, text: s
 export const resultFileName = (toolName: string, extension: string): string =>
   `${safeToolName(toolName)}_${timestamp(19)}${extension}`
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
-
 const timestamp = (length: 19 | 23): string => new Date().toISOString().replace(/[:.]/g, '-').slice(0, length)
 
 const safeToolName = (toolName: string): string =>
@@ -129,7 +128,7 @@ function trySaving(what: string, write: () => string): string | undefined {
   try {
     return write()
   } catch (error) {
-    log.debug(`Failed to save${what && ` ${what}`}: ${messageOf(error)}`)
+    log.debug(`Failed to save${what && ` ${what}`}: ${errorText(error)}`)
     return undefined
   }
 }
@@ -142,5 +141,5 @@ function numberedName(filename: string, number: number): string {
 
 function isNameTaken(error: unknown): boolean {
   const isExistingFile = error instanceof Error && 'code' in error && error.code === 'EEXIST'
-  return isExistingFile || messageOf(error).includes('already exists')
+  return isExistingFile || errorText(error).includes('already exists')
 }

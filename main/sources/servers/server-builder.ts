@@ -1,8 +1,8 @@
 import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import type { InProcessServerConfig, McpServerConfig } from '../../../platform/agent-sdk/types'
 import { createLogger } from '../../shell/logging/debug-logger'
+import { errorText } from '../error-text'
 import type { Summarize } from '../results/large-result-guard'
-import { messageOf } from '../results/saved-results'
 import { isSourceUsable } from '../source-kinds'
 import { type ApiAuth, type ApiCredential, isMultiHeaderCredential, layHeaders, type TokenGetter } from './api-request'
 import { type ApiConfig, createApiServer } from './api-tool'
@@ -44,8 +44,8 @@ export class SourceServerBuilder {
           if (server) result.apiServers[slug] = server
         }
       } catch (error) {
-        result.errors.push({ sourceSlug: slug, error: messageOf(error) })
-        log.debug(`Failed to build server for ${slug}: ${messageOf(error)}`)
+        result.errors.push({ sourceSlug: slug, error: errorText(error) })
+        log.debug(`Failed to build server for ${slug}: ${errorText(error)}`)
       }
     }
     return result

@@ -95,7 +95,8 @@ type MaybePromise<T> = T | Promise<T>
  * the session manager merges in the rest. An absent session id means the session itself.
  */
 export interface SessionScopedToolCallbacks {
-  onPlanSubmitted?: (planPath: string) => void
+  /** The call stays open until its turn is interrupted, or the model would go on. */
+  onPlanSubmitted?: (planPath: string) => Promise<void> | void
   onAuthRequest?: (request: AuthRequest) => void
   queryFn?: (request: CallLlmRequest) => Promise<{ text: string }>
   spawnSessionFn?: (

@@ -15,10 +15,10 @@ it('offers all but the tools that a switch or a profile takes away', () => {
   expect(usual).toHaveLength(26)
   expect(usual).not.toContain('set_session_labels')
 
-  const always = ['ask_user', 'update_user_preferences', 'transform_data', 'render_template']
+  const always = ['SubmitPlan', 'ask_user', 'update_user_preferences', 'transform_data', 'render_template']
   const runtime = [...always, ...['list', 'read', 'create', 'update'].map(action => `runnable_agent_${action}`)]
   expect(visible({ visibilityProfile: 'runtime', includeSessionMetadataMutators: true })).toEqual(runtime)
-  expect(visible({ visibilityProfile: 'runtime', includeFileResourceTools: true })).toHaveLength(11)
+  expect(visible({ visibilityProfile: 'runtime', includeFileResourceTools: true })).toHaveLength(12)
   expect(visible({ visibilityProfile: 'file-query' })).toEqual(['file_resource_inspect', 'file_resource_query'])
 })
 

@@ -14,7 +14,8 @@ interface ToolFlags {
  * Permission checks need only this much; with the handlers they would import each other.
  */
 export const SESSION_TOOL_FLAGS = [
-  { name: 'SubmitPlan', executionMode: 'registry', safeMode: 'allow' },
+  // The chat page shows the plan, and its user accepts it.
+  { name: 'SubmitPlan', executionMode: 'registry', safeMode: 'allow', runtimeExposure: 'core' },
   { name: 'ask_user', executionMode: 'registry', safeMode: 'allow', runtimeExposure: 'core' },
   { name: 'config_validate', executionMode: 'registry', safeMode: 'allow', readOnly: true },
   { name: 'skill_validate', executionMode: 'registry', safeMode: 'allow', readOnly: true },

@@ -35,8 +35,8 @@ async function connect(options?: SessionToolOptions): Promise<Client> {
 it.each<[number, SessionToolOptions]>([
   [26, {}],
   [28, { includeSessionMetadataMutators: true }],
-  [8, { visibilityProfile: 'runtime' }],
-  [11, { visibilityProfile: 'runtime', includeFileResourceTools: true }],
+  [9, { visibilityProfile: 'runtime' }],
+  [12, { visibilityProfile: 'runtime', includeFileResourceTools: true }],
   [2, { visibilityProfile: 'file-query' }],
 ])('offers %i tools for %o', async (count, options) => {
   const { tools } = await (await connect(options)).listTools()

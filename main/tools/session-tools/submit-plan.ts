@@ -19,6 +19,6 @@ export async function handleSubmitPlan(
   } catch (error) {
     return errorResponse(`Failed to read plan file: ${failureReason(error)}`)
   }
-  callbacks.onPlanSubmitted?.(planPath)
+  await callbacks.onPlanSubmitted?.(planPath)
   return successResponse('Plan submitted for review. Waiting for user feedback.')
 }

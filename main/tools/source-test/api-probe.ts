@@ -1,6 +1,6 @@
 import type { ApiSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
-import { buildAuthorizationHeader } from '../../sources/servers/api-request'
+import { buildAuthorizationHeader, layHeaders } from '../../sources/servers/api-request'
 import { failureReason } from '../support/tool-result'
 import { type ConnectionSection, connected, failed, unclear } from './check-section'
 import { parseCredentialRecord } from './credential-record'
@@ -31,7 +31,8 @@ async function testApiConnectionWithAuth(api: ApiSourceConfig, url: string, toke
       '✗ Multi-header auth requires JSON token with header values',
     )
   }
-  const headers = credentialHeaders(api, token)
+  // Some services refuse the best key when a header of the source is missing.
+  const headers = layHeaders(api.defaultHeaders ?? {}, testEndpoint?.headers ?? {}, credentialHeaders(api, token))
   const queryValue = encodeURIComponent(token)
   const query =
     authType === 'query' ? `${url.includes('?') ? '&' : '?'}${api.queryParam || 'api_key'}=${queryValue}` : ''

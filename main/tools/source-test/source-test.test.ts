@@ -141,7 +141,11 @@ describe('an API with credentials', () => {
   it.each<[Partial<ApiSourceConfig>, string, object]>([
     [{ authType: 'bearer' }, 'key', { headers: { authorization: 'Bearer key' } }],
     [{ authType: 'basic' }, '{"username":"ada","password":"pw"}', { headers: { authorization: `Basic ${basic}` } }],
-    [{ authType: 'header' }, 'key', { headers: { 'x-api-key': 'key' } }],
+    [
+      { authType: 'header', defaultHeaders: { A: '1', 'X-API-Key': 'old' } },
+      'key',
+      { headers: { 'x-api-key': 'key', a: '1' } },
+    ],
     [{ authType: 'header', headerNames: ['A', 'B'] }, '{"A":"1","B":""}', { headers: { a: '1' } }],
     [{ authType: 'query', testEndpoint: { method: 'POST', path: '?a=1' } }, 'k&y', { url: '/200?a=1&api_key=k%26y' }],
   ])('is asked with them: %j', async (fields, credential, request) => {

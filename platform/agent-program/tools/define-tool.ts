@@ -3,9 +3,11 @@ import type { BuiltInTool, ToolContext, ToolOutcome } from './tool-types'
 
 interface ToolDefinition<Input extends z.ZodObject> {
   name: string
-  description: BuiltInTool['description']
+  description: string
   input: Input
   isReadOnly: boolean
+  /** Tools that change nothing on this computer need not; left out, it is the opposite of `isReadOnly`. */
+  runsInTurn?: boolean
   run(input: z.output<Input>, context: ToolContext): Promise<ToolOutcome>
 }
 
@@ -17,6 +19,7 @@ export function defineTool<Input extends z.ZodObject>(tool: ToolDefinition<Input
     description: tool.description,
     inputSchema,
     isReadOnly: tool.isReadOnly,
+    runsInTurn: tool.runsInTurn ?? !tool.isReadOnly,
     run: async (input, context) => tool.run(checkInput(tool, input), context),
   }
 }

@@ -2,18 +2,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { defineTool } from './define-tool'
-import type { PluginSkill } from './tool-types'
 
 export const skillTool = defineTool({
   name: 'Skill',
-  description: skills => `Loads a skill: tested instructions for a certain kind of task.
+  description: `Loads a skill: tested instructions for a certain kind of task.
 
 - When a skill fits the task, load it before anything else and follow it.
 - The answer holds the instructions and the skill's folder. Paths in the instructions count from that folder.
-- Use only the skills of this list.
-
-Skills:
-${skills.map(describeSkill).join('\n') || '(none)'}`,
+- Use only the skills of this list.`,
   input: z.object({ skill: z.string().describe('The name as it stands in the list') }),
   isReadOnly: true,
   async run({ skill: wanted }, { skills }) {
@@ -27,7 +23,3 @@ ${skills.map(describeSkill).join('\n') || '(none)'}`,
     return { content: `Skill: ${skill.qualifiedName}\nFolder: ${skill.folder}\n\n${instructions}` }
   },
 })
-
-function describeSkill({ qualifiedName, description }: PluginSkill): string {
-  return `- ${qualifiedName}: ${description.replace(/\s+/g, ' ')}`
-}

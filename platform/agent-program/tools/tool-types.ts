@@ -2,15 +2,20 @@ import type { ApiMessage, ApiTool, ImageBlock, ResponseBlock, TextBlock } from '
 import type { ProgramOptions } from '../../agent-sdk/protocol'
 import type { HookAnswer, HookInput, SdkTaskNotificationMessage } from '../../agent-sdk/types'
 
-/** A tool that the agent program brings along. */
-export interface BuiltInTool {
+/** What the program has to know of a tool to offer it. */
+export interface BuiltInToolInfo {
   name: string
-  /** The `Skill` tool lists the skills in its description. */
-  description: string | ((skills: readonly PluginSkill[]) => string)
+  description: string
   /** JSON Schema of the input. */
   inputSchema: Record<string, unknown>
-  /** Runs without asking, and beside other tools. */
+  /** Runs without asking. */
   isReadOnly: boolean
+  /** Waits until the calls before it are done, because it may change what they work with. */
+  runsInTurn: boolean
+}
+
+/** A tool that the agent program brings along. */
+export interface BuiltInTool extends BuiltInToolInfo {
   /** A failure may be thrown: its message becomes the text of a failed result. */
   run(input: Record<string, unknown>, context: ToolContext): Promise<ToolOutcome>
 }

@@ -24,6 +24,7 @@ export const webFetchTool = defineTool({
     prompt: z.string().optional().describe('What to find out from the page'),
   }),
   isReadOnly: false,
+  runsInTurn: false,
   async run({ url, prompt }, { ask, signal }) {
     const page = await readWebPage(url.trim(), signal)
     if ('movedTo' in page) return { content: `The page has moved to another site: ${page.movedTo}` }

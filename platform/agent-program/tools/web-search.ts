@@ -20,6 +20,7 @@ export const webSearchTool = defineTool({
 - Read a source in full with WebFetch. Name the sources in your answer to the user.`,
   input: z.object({ query: z.string().min(2).describe('What to search for') }),
   isReadOnly: false,
+  runsInTurn: false,
   async run({ query }, { ask }) {
     const blocks = await ask({
       system: 'Search the web for what you are given. Sum up what the results say, with figures and dates.',

@@ -19,7 +19,7 @@ const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
   { words: /报.?错|出错|错误|\berror\b/i, reply: fail },
   { words: /慢|长篇|\bslow/i, reply: () => ({ text: longAnswer, pace: 120 }) },
   // What the program says when the user has accepted a plan speaks of a plan too.
-  { words: /待办|清单|步骤|to-?do|计划已批准/i, reply: keepList },
+  { words: /待办|清单|步骤|to-?do|计划已批准|plan approved/i, reply: keepList },
   { words: /计划|\bplan\b/i, reply: makePlan },
   { words: /问我|提问|让我选|选择题|\bask me\b/i, reply: askQuestion },
   { words: /命令|\bcommand\b/i, reply: runCommand },

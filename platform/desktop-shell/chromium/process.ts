@@ -59,6 +59,17 @@ const QUIET = [
 
 const CLOSING_MS = 5_000
 
+/**
+ * Many Linux distributions ship Chromium in English alone, and it then tells pages that this is the user's language.
+ * Where the system has no language, the program's own counts.
+ */
+export function languageArguments(environment: NodeJS.ProcessEnv, platform = process.platform): string[] {
+  if (platform !== 'linux') return []
+  const { LC_ALL, LC_MESSAGES, LANG } = environment
+  const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?(?:[.@]|$)/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? []
+  return [`--accept-lang=${language ? [language, region].filter(Boolean).join('-') : 'zh-CN'}`]
+}
+
 export function findChromium(platform = process.platform): string {
   const folders = (process.env.PATH ?? '').split(delimiter)
   const places = PROGRAMS[platform] ?? LINUX_NAMES.flatMap(name => folders.map(folder => join(folder, name)))
@@ -73,11 +84,15 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   await prepareProfile(profile)
   const common = [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [])]
   const mode = headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []
-  const child = spawn(executable, [...common, ...QUIET, ...mode, '--remote-debugging-pipe', ...args], {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // A group of its own: Ctrl+C in the terminal goes to us, and we close Chromium in good order.
-    detached: process.platform !== 'win32',
-  })
+  const child = spawn(
+    executable,
+    [...common, ...QUIET, ...languageArguments(process.env), ...mode, '--remote-debugging-pipe', ...args],
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C in the terminal goes to us, and we close Chromium in good order.
+      detached: process.platform !== 'win32',
+    },
+  )
   const [, , errors, output, input] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
   const lines = createInterface({ input: errors })
   const ended = endOf(child, lines)

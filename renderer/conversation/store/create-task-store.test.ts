@@ -76,6 +76,19 @@ describe('an answer that is being written', () => {
   })
 })
 
+it('shows messages that waited below the answer that they waited for', () => {
+  const { open, hear, seen } = openStore()
+  open(emptyTask('s1', { status: 'running', messages: [message('u1', 'user', 'One')] }))
+  for (const id of ['u2', 'u3']) hear({ type: 'user_message', message: message(id, 'user', id) })
+  const say = (id: string) => hear({ type: 'text_complete', message: message(id, 'assistant', id, { turnId: id }) })
+  say('First')
+  hear({ type: 'user_message', status: 'running', message: message('u2', 'user', 'u2', { isPending: false }) })
+  expect(seen()).toEqual(['user: One', '  answer: First', 'user: u2', 'user: u3 (waits)'])
+  say('Second')
+  hear({ type: 'user_message', status: 'running', message: message('u3', 'user', 'u3', { isPending: false }) })
+  expect(seen()).toEqual(['user: One', '  answer: First', 'user: u2', '  answer: Second', 'user: u3'])
+})
+
 describe('switching', () => {
   it('shows the conversation that was chosen last, whatever answers last', async () => {
     const reads = { s1: deferred<AITask>(), s2: deferred<AITask>() }

@@ -13,8 +13,16 @@ export function upsertMessage(
 ): AITaskMessage[] {
   const place = findPlace(messages, next, eventType)
   const current = messages[place]
-  return current ? messages.with(place, merge(current, next, eventType)) : appendMessage(messages, next)
+  if (!current) return appendMessage(messages, next)
+  const merged = merge(current, next, eventType)
+  if (!isWaiting(current) || isWaiting(merged)) return messages.with(place, merged)
+  // Its turn begins, below the answer that it waited for.
+  const others = messages.toSpliced(place, 1)
+  return [...others.filter(message => !isWaiting(message)), merged, ...others.filter(isWaiting)]
 }
+
+/** A message of the user that the running turn has to end for. */
+const isWaiting = ({ type, isPending }: AITaskMessage): boolean => type === 'user' && isPending === true
 
 /** Whether the transcript has the message, also when it was read from the store, where it has another id. */
 export const isKnownUserMessage = (messages: readonly AITaskMessage[], message: AITaskMessage): boolean =>

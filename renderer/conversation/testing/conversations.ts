@@ -196,6 +196,26 @@ export const conversations: RecordedConversation[] = [
     ['user: Count the files', '  - 查找文件', 'user: Only the new ones', '  - 搜索文件', '  answer: Three are new.'],
   ),
   record(
+    'a message that was written while a text grew',
+    [
+      say('Count the files'),
+      write('m1', 'Let me look.'),
+      say('Only the new ones'),
+      call('m1', 't1', 'Glob'),
+      complete('m1', 'Let me look.', 'narration'),
+      result('t1', 'Glob'),
+      answer('m2', 'Three are new.'),
+      done,
+    ],
+    [
+      'user: Count the files',
+      '  - reasoning: Let me look.',
+      'user: Only the new ones',
+      '  - 查找文件',
+      '  answer: Three are new.',
+    ],
+  ),
+  record(
     'two compactions, each with its own line',
     [
       say('One'),
@@ -211,10 +231,10 @@ export const conversations: RecordedConversation[] = [
     ],
     [
       'user: One',
-      '  - system: Compacted Conversation',
+      '  - system: 已整理前面的对话',
       '  answer: First.',
       'user: Two',
-      '  - system: Compacted Conversation',
+      '  - system: 已整理前面的对话',
       '  answer: Second.',
     ],
   ),

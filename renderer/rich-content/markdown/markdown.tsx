@@ -5,6 +5,7 @@ import { cn } from '../../ui'
 import { resolveMarkdownLinkTarget } from '../links/link-target'
 import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
 import { MarkdownBlock, SourceCodeBlock } from './markdown-block'
+import { closeOpenMarks } from './open-marks'
 import { LONG_TEXT, SourceBlocks } from './source-blocks'
 import { type MarkdownDialect, parseMarkdown } from './syntax'
 import { useReadOn } from './use-read-on'
@@ -89,7 +90,7 @@ export const Markdown = memo(function Markdown({
           ) : (
             <MarkdownBlock
               key={place}
-              text={blockText}
+              text={shared.growing ? closeOpenMarks(blockText) : blockText}
               definitions={definitions}
               dialect={dialect}
               collapsible={collapsible}

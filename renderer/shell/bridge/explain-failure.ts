@@ -5,11 +5,11 @@ type Failure = Partial<Pick<TypedError, 'title' | 'message' | 'details'>> & { co
 /** What happened and what the user can do about it. */
 const EXPLANATIONS: Record<ErrorCode, string> = {
   invalid_api_key:
-    '模型服务不接受当前的密钥。如果您接入了自己的模型，请检查它的密钥，改好后重新启动程序；否则请退出登录后重新登录。',
+    '模型服务不接受当前的密钥。如果您接入了自己的模型，请检查 settings.json 里的密钥，改好后重新启动程序；否则请退出登录后重新登录。',
   invalid_credentials:
-    '模型服务不接受当前的密钥。如果您接入了自己的模型，请检查它的密钥，改好后重新启动程序；否则请退出登录后重新登录。',
+    '模型服务不接受当前的密钥。如果您接入了自己的模型，请检查 settings.json 里的密钥，改好后重新启动程序；否则请退出登录后重新登录。',
   expired_oauth_token:
-    '登录或密钥已失效。请退出登录后重新登录；如果您接入了自己的模型，请检查它的密钥，改好后重新启动程序。',
+    '登录或密钥已失效。请退出登录后重新登录；如果您接入了自己的模型，请检查 settings.json 里的密钥，改好后重新启动程序。',
   token_expired: '登录已过期，请重新登录。',
   mcp_auth_required: '登录已过期，请重新登录。',
   mcp_unreachable: '连接不上工具服务。请检查网络，然后再发一次。',
@@ -37,14 +37,25 @@ const BY_TITLE: Readonly<Record<string, string>> = {
 }
 
 const LONGEST_QUOTE = 300
+
+/** Some providers answer everything as if the request itself were wrong. */
+function readReason(reply: string): ErrorCode {
+  if (/\b(?:credit|balance|quota|billing)\b|余额|额度|欠费/i.test(reply)) return 'billing_error'
+  const isAboutModel = /^model:|\bmodel\b.*\b(?:not|unknown|invalid)\b|no such model|模型.*不存在/i.test(reply)
+  return isAboutModel ? 'invalid_model' : 'invalid_request'
+}
 const HAN = /\p{Script=Han}/u
 
 /** What the user reads of a failed turn, at once and when the conversation is opened again. */
 export function explainFailure({ code, title = '', message = '', details = [] }: Failure): string {
-  const known = BY_TITLE[title] ?? (code && Object.hasOwn(EXPLANATIONS, code) && EXPLANATIONS[code as ErrorCode])
+  const reply = details.map(detail => /^(?:API message|Error): (.+)/s.exec(detail)?.[1]).find(Boolean)
+  // The local cloud and this program say themselves what to do, in whole sentences.
+  if (reply && HAN.test(reply) && reply.endsWith('。')) return reply
+  const explained = reply && code === 'invalid_request' ? readReason(reply) : code
+  const known =
+    BY_TITLE[title] ?? (explained && Object.hasOwn(EXPLANATIONS, explained) && EXPLANATIONS[explained as ErrorCode])
   // The texts of this program's own checks already say what to do.
   if (!known || HAN.test(message)) return [title, message].filter(Boolean).join('：') || '运行失败'
-  const reply = details.map(detail => /^(?:API message|Error): (.+)/s.exec(detail)?.[1]).find(Boolean)
   return reply ? `${known}\n模型服务的原话：${shorten(reply)}` : known
 }
 

@@ -1,6 +1,7 @@
 import type { SessionEvent, SessionEventOf } from '../../../common/sessions/session-events'
 import type { PermissionRequest } from '../../../common/sessions/session-requests'
 import { explainFailure } from './explain-failure'
+import { explainNotice } from './explain-notice'
 import { copyTokenUsage, makeMessage, mapDrellisMessage, resolveVisibleToolName, toIso } from './map-session'
 import { resolveCompleteStreamState, resolveDeltaStreamState } from './stream-text'
 import type { AITaskMessage, AITaskUpdateEvent, TaskPermissionRequest } from './task-records'
@@ -80,7 +81,9 @@ function readChange(event: SessionEvent): Change | undefined {
     case 'typed_error':
       return { status: 'failed', error: explainFailure(event.error), userInputRequest: null }
     case 'status':
-      return { message: makeMessage(statusId(event), 'system', event.message ?? '', { status: 'loading' }) }
+      return {
+        message: makeMessage(statusId(event), 'system', explainNotice(event.message ?? ''), { status: 'loading' }),
+      }
     case 'info':
       return { message: readNotice(event) }
     case 'task_completed':
@@ -171,7 +174,8 @@ function readNotice(event: SessionEventOf<'info'>): AITaskMessage {
   // The end of a compaction takes the place of the line that announced it.
   const replacesStatus = event.statusType === 'compaction_complete'
   const id = replacesStatus ? statusId(event) : `info-${event.sessionId}-${event.timestamp ?? ''}`
-  return makeMessage(id, 'system', event.message ?? '', { status: event.level === 'error' ? 'error' : 'success' })
+  const status = event.level === 'error' ? 'error' : 'success'
+  return makeMessage(id, 'system', explainNotice(event.message ?? ''), { status })
 }
 
 function readTaskEnd({ taskId, status, summary }: SessionEventOf<'task_completed'>): AITaskMessage {

@@ -2,6 +2,7 @@ import { getOfficialMcpToolDisplayName } from '../../../common/sessions/official
 import type { CredentialAuthRequest } from '../../../common/sessions/session-requests'
 import type { Session, SessionHeader, SessionMessage, TokenUsage } from '../../../common/sessions/session-types'
 import { explainFailure } from './explain-failure'
+import { explainNotice } from './explain-notice'
 import type { AITask, AITaskMessage, AITaskMessageType } from './task-records'
 
 /** A session, or its entry in a list, which has no messages. */
@@ -38,10 +39,10 @@ export function messageType({ role, lane, isIntermediate }: SessionMessage): AIT
 }
 
 export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
-  const { role, toolName, isIntermediate, isPending, isStreaming } = entry
+  const { role, toolName, isIntermediate, isPending, isQueued, isStreaming } = entry
   const type = messageType(entry)
   const text = (role === 'tool' ? entry.toolResult : undefined) ?? entry.content ?? ''
-  const content = role === 'error' ? failureOf(entry) : text
+  const content = role === 'error' ? failureOf(entry) : type === 'system' ? explainNotice(text) : text
   return makeMessage(entry.id, type, content, {
     timestamp: toIso(entry.timestamp),
     planPath: entry.planPath,
@@ -55,7 +56,7 @@ export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
     parentToolUseId: entry.parentToolUseId,
     isIntermediate: Boolean(isIntermediate),
     redactedThinking: entry.redactedThinking,
-    isPending: Boolean(isPending),
+    isPending: Boolean(isPending || isQueued),
     attachments: entry.attachments,
     ...(role === 'assistant' && type !== 'thought' && { streamState: isIntermediate ? 'intermediate' : 'final' }),
     ...(role === 'tool' && { status: toolStatus(entry) }),

@@ -1,0 +1,13 @@
+import { expect } from 'vitest'
+import { answered, button, chatJourney, conversation, say } from './chat'
+
+chatJourney('carries out a plan only when the user accepts it', async page => {
+  await say(page, '做一个计划')
+  await answered(page, '练习计划')
+  // Nothing else is said until the user has read it.
+  expect(await conversation(page).innerText()).not.toContain('请您过目')
+  await button(page, '接受计划').click()
+  await page.getByRole('menuitem', { name: /^接受/ }).first().click()
+  await answered(page, '清单上的三步都完成了。')
+  expect(await button(page, '接受计划').count()).toBe(0)
+})

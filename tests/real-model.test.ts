@@ -1,0 +1,38 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { startScriptedMessagesServer } from '../platform/agent-program/testing/scripted-messages-server'
+import { answered, button, chatJourney, conversation, newConversation, openPartner, say } from './chat'
+
+chatJourney('talks with a model of the user’s own, and says what to do when it refuses', async (page, machine) => {
+  const model = await startScriptedMessagesServer(
+    '您好，我是您自己的模型。',
+    { status: 402, error: 'Insufficient balance' },
+    ...Array.from({ length: 2 }, () => ({ status: 401, error: 'invalid x-api-key' })),
+  )
+  try {
+    const file = join(machine.folder, 'cloud/settings.json')
+    const settings = JSON.parse(await readFile(file, 'utf8'))
+    const provider = { url: model.url, key: 'own-key', models: ['own-model'] }
+    await machine.restartCloud(() => writeFile(file, JSON.stringify({ ...settings, provider })))
+    await page.reload()
+    await openPartner(page)
+    await button(page, '当前模型: own-model').waitFor()
+
+    await say(page, '你好')
+    await answered(page, '我是您自己的模型')
+    expect(model.requests[0]).toMatchObject({ body: { model: 'own-model' }, headers: { 'x-api-key': 'own-key' } })
+
+    for (const advice of ['请充值', '请检查 settings.json 里的密钥']) {
+      await newConversation(page).click()
+      await say(page, '你好')
+      await answered(page, advice)
+    }
+    // It is told again when the conversation is opened again.
+    await page.reload()
+    await openPartner(page)
+    await conversation(page).getByText('请检查 settings.json 里的密钥').waitFor()
+  } finally {
+    await model.close()
+  }
+})
