@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -16,22 +17,24 @@ const program = resolve(import.meta.dirname, '../dist/main/index.js')
 /** How fast the built program shows its window, what it needs while idle, and what events cost. */
 export async function measureFoundation(): Promise<Measurement[]> {
   const bare: number[] = []
-  const own: number[] = []
+  const windows: number[] = []
+  const pages: number[] = []
   let memory = 0
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 7; round++) {
     bare.push(await inTemporaryFolder(startBareChromium))
-    const { shownAfter, megabytes } = await inTemporaryFolder(startProgram)
-    own.push(shownAfter)
-    memory = megabytes
+    const start = await inTemporaryFolder(startProgram)
+    windows.push(start.windowAfter)
+    pages.push(start.pageAfter)
+    memory = start.megabytes
   }
   return [
     {
       name: 'start until the window stands, against bare Chromium',
-      value: median(own) / median(bare),
+      value: median(windows) / median(bare),
       limit: 1.5,
       unit: 'times',
     },
-    { name: 'start until the window stands', value: median(own), limit: 1500, unit: 'ms' },
+    { name: 'start until the first page is drawn', value: median(pages), limit: 1500, unit: 'ms' },
     { name: 'memory of the idle main process', value: memory, limit: 150, unit: 'MB' },
     {
       name: '10,000 events written and delivered, against plain rows',
@@ -42,12 +45,13 @@ export async function measureFoundation(): Promise<Measurement[]> {
   ]
 }
 
+const WINDOW_STANDS = "location.href !== 'about:blank' && document.readyState === 'complete'"
+const PAGE_IS_DRAWN = "document.getElementById('root')?.innerText.trim().length > 0"
+
 async function startBareChromium(folder: string): Promise<number> {
   const started = performance.now()
-  const executable = findChromium()
-  if (!executable) throw new Error('No Chromium found.')
   const browser = spawn(
-    executable,
+    findChromium(),
     [
       '--headless=new',
       '--remote-debugging-port=0',
@@ -62,15 +66,15 @@ async function startBareChromium(folder: string): Promise<number> {
     { stdio: 'ignore', detached: true },
   )
   try {
-    await pageStands(() => Number(readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]))
+    const page = await connectToPage(folder)
+    await page.becomesTrue(WINDOW_STANDS)
     return performance.now() - started
   } finally {
     await ended(browser)
   }
 }
 
-async function startProgram(folder: string): Promise<{ shownAfter: number; megabytes: number }> {
-  const port = 20_000 + Math.floor(Math.random() * 10_000)
+async function startProgram(folder: string): Promise<{ windowAfter: number; pageAfter: number; megabytes: number }> {
   const started = performance.now()
   const child = spawn(process.execPath, [program], {
     stdio: 'ignore',
@@ -79,55 +83,52 @@ async function startProgram(folder: string): Promise<{ shownAfter: number; megab
       ...process.env,
       KORVANE_USER_DATA: folder,
       KORVANE_HEADLESS: '1',
-      KORVANE_DEBUG_PORT: String(port),
+      KORVANE_DEBUG_PORT: '0',
       HOME: folder,
     },
   })
   try {
-    await pageStands(() => port)
-    const shownAfter = performance.now() - started
-    await sleep(5_000)
-    return { shownAfter, megabytes: residentMegabytes(child.pid ?? 0) }
+    const page = await connectToPage(join(folder, 'chromium'))
+    await page.becomesTrue(WINDOW_STANDS)
+    const windowAfter = performance.now() - started
+    await page.becomesTrue(PAGE_IS_DRAWN)
+    const pageAfter = performance.now() - started
+    await sleep(4_000)
+    return { windowAfter, pageAfter, megabytes: residentMegabytes(child.pid ?? 0) }
   } finally {
     await ended(child)
   }
 }
 
-/** Waits until the first page of a browser has loaded. */
-async function pageStands(port: () => number): Promise<void> {
-  for (;;) {
-    try {
-      const pages = (await (await fetch(`http://127.0.0.1:${port()}/json/list`)).json()) as {
-        type: string
-        webSocketDebuggerUrl: string
-      }[]
-      const page = pages.find(({ type }) => type === 'page')
-      if (page && (await readyState(page.webSocketDebuggerUrl)) === 'complete') return
-    } catch {
-      // Not listening yet.
-    }
-    await sleep(5)
+/** One connection to the first page of the browser that works in this profile; more would slow its start down. */
+async function connectToPage(profile: string) {
+  let address: string | undefined
+  while (!address) {
+    await sleep(3)
+    address = await addressOfPage(profile).catch(() => undefined)
+  }
+  const socket = new WebSocket(address)
+  await once(socket, 'open')
+  const params = (expression: string) => JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } })
+  return {
+    async becomesTrue(expression: string): Promise<void> {
+      for (;;) {
+        socket.send(params(expression))
+        const [answer] = await once(socket, 'message')
+        if (JSON.parse(String(answer)).result?.result?.value === true) return
+        await sleep(3)
+      }
+    },
   }
 }
 
-const readyState = (address: string): Promise<unknown> =>
-  new Promise((done, fail) => {
-    const socket = new WebSocket(address)
-    socket.once('error', fail)
-    socket.once('open', () =>
-      socket.send(
-        JSON.stringify({
-          id: 1,
-          method: 'Runtime.evaluate',
-          params: { expression: 'location.href === "about:blank" ? "" : document.readyState' },
-        }),
-      ),
-    )
-    socket.once('message', data => {
-      socket.close()
-      done(JSON.parse(String(data)).result?.result?.value)
-    })
-  })
+async function addressOfPage(profile: string): Promise<string | undefined> {
+  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const targets: { type: string; webSocketDebuggerUrl: string }[] = JSON.parse(
+    await (await fetch(`http://127.0.0.1:${port}/json/list`)).text(),
+  )
+  return targets.find(({ type }) => type === 'page')?.webSocketDebuggerUrl
+}
 
 const residentMegabytes = (pid: number): number =>
   Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? 0) / 1024

@@ -17,6 +17,25 @@ const nodeEntries = Object.fromEntries(
   }).filter(([, source]) => existsSync(join(root, source))),
 )
 
+// Packages that the main process loads at its start. In one piece they load many times faster than as hundreds of files.
+const bundled = [
+  '@eslint-community/regexpp',
+  '@modelcontextprotocol/sdk',
+  'ajv',
+  'ajv-formats',
+  'content-type',
+  'decode-ico',
+  'eventsource-parser',
+  'fast-deep-equal',
+  'fast-uri',
+  'json-schema-traverse',
+  'pkce-challenge',
+  'ws',
+  'yaml',
+  'zod',
+  'zod-to-json-schema',
+]
+
 const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
 const targets = {
   node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
@@ -31,8 +50,7 @@ const targets = {
 async function buildNodePrograms(vite, plugins) {
   await vite.build({
     ...plugins,
-    // Bundled packages load many times faster than their hundreds of files.
-    ssr: { target: 'node', noExternal: ['zod', 'ws', 'decode-ico', 'yaml', '@modelcontextprotocol/sdk'] },
+    ssr: { target: 'node', noExternal: bundled },
     build: {
       ssr: true,
       target: 'node20',

@@ -24,4 +24,17 @@ chatJourney('writes outside the partner’s folder only when the user allows it'
   await card.getByRole('button', { name: '允许本次' }).click()
   await answered(page, '文件写好了')
   expect(existsSync(file)).toBe(true)
+
+  await say(page, '运行一条命令')
+  await button(page, '允许本次').click()
+  await answered(page, '完成了')
+  expect(existsSync(join(machine.folder, 'home/korvane-practice.txt'))).toBe(true)
+
+  // The page has no switch for it.
+  await page.evaluate(`aiApi.getSessions().then(all => {
+    const [open] = all.sort((one, other) => other.lastMessageAt - one.lastMessageAt)
+    return aiApi.setSessionPermissionMode(open.id, 'safe')
+  })`)
+  await say(page, '请写一个文件 ~/more.md')
+  await answered(page, 'Write blocked (Explore mode)')
 })

@@ -10,6 +10,6 @@ chatJourney('answers a question of the partner', async page => {
 
   await say(page, '再问我一个问题')
   await button(page, '跳过').click()
+  await answered(page, '这个问题先跳过')
   await card.waitFor({ state: 'detached' })
-  await button(page, '发送').waitFor()
 })

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { answered, button, chatJourney, conversation, newConversation, openList, openPartner, say } from './chat'
 
@@ -9,13 +10,15 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
   await button(page, '1 条新结果').waitFor()
   await say(page, '你好')
   await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
-  const said = await conversation(page).innerText()
+  // The time of an answer is its beginning while it is written, and its end later on.
+  const read = async (shown: Page) => (await conversation(shown).innerText()).replace(/\d\d:\d\d/g, '')
+  const said = await read(page)
 
   await machine.quit()
   const again = await machine.open()
   await openPartner(again)
   await conversation(again).getByText('任何兼容 Anthropic').waitFor()
-  expect(await conversation(again).innerText()).toBe(said)
+  expect(await read(again)).toBe(said)
 
   await button(again, '1 条新结果').click()
   await again
@@ -26,4 +29,14 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
   await button(again, '1 条新结果').waitFor({ state: 'detached' })
   const list = await openList(again)
   expect(await list.getByRole('listitem').count()).toBe(2)
+
+  await again.keyboard.press('Escape')
+  await newConversation(again).click()
+  await say(again, '慢慢说')
+  await conversation(again).getByText('从前有一座山').waitFor()
+  await machine.quit()
+  const last = await machine.open()
+  await openPartner(last)
+  await conversation(last).getByText('从前有一座山').waitFor()
+  await conversation(last).getByText('已中断').waitFor()
 })

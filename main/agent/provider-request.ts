@@ -1,4 +1,4 @@
-import { EnvHttpProxyAgent, fetch } from 'undici'
+import type { EnvHttpProxyAgent } from 'undici'
 import { getProxyEnvVars } from '../config/network-proxy'
 
 export interface ProviderReply {
@@ -18,6 +18,8 @@ interface ProviderRequest {
 
 /** Asks the model's provider from this process, on the agent program's way: through the proxy of the settings. */
 export async function requestProvider(url: string, { timeout, ...init }: ProviderRequest): Promise<ProviderReply> {
+  // Its many files would be felt at each start.
+  const { EnvHttpProxyAgent, fetch } = await import('undici')
   const dispatcher = new EnvHttpProxyAgent(proxySettings())
   try {
     const reply = await fetch(url, { ...init, dispatcher, signal: AbortSignal.timeout(timeout) })

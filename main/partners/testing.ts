@@ -18,7 +18,7 @@ import { createFileAssetFixture } from '../store/file-assets/testing'
 import { createWorkspaceSessionService } from './profile/create-workspace-session-service'
 
 /** Partners "W1" with the apps "A1" and "A2", and "W2" without any, over real stores of their own. */
-export function openPartners() {
+export async function openPartners() {
   const fixture = createFileAssetFixture()
   const { folder, layout, database, files } = fixture
   vi.stubEnv('KORVANE_RUNTIME_HOME', join(folder, 'runtime'))
@@ -29,11 +29,11 @@ export function openPartners() {
 
   const deliveryRoot = layout.artifactsRootDir
   const cache = new WorkspaceCacheRepository(database, deliveryRoot)
-  cache.syncWorkspaces([
+  await cache.syncWorkspaces([
     { wkpCode: 'W1', wkpName: 'One', ownerDir: 'one' },
     { wkpCode: 'W2', wkpName: 'Two', ownerDir: 'two' },
   ])
-  cache.syncAppInstances([
+  await cache.syncAppInstances([
     { appCode: 'A1', wkpCode: 'W1', appName: 'First', appVersion: ' 1.2 ', source: 0 },
     { appCode: 'A2', wkpCode: 'W1', appName: 'Second', source: 0 },
   ])

@@ -103,7 +103,7 @@ it("follows a partner's rules, and says when its apps have changed", async () =>
   await sessions.sendMessage(id, 'Hello')
   expect(lastRequest()).toContain('House rules')
   const app = { appCode: 'A1', wkpCode: 'W1', appName: 'Search', source: 0 }
-  workspaceService.syncWorkspaceCacheAppInstances([app])
+  await workspaceService.syncWorkspaceCacheAppInstances([app])
   const stale = { type: 'app_toolset_stale', sessionId: id, appToolsetRevision: '4f53cda18c2baa0c' }
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining(stale)))
 })
@@ -131,6 +131,8 @@ it('runs an agent that a conversation has just made, there and with another part
     const run = await agents.runAgentInSession(sessionId, 'weekly-report', { week: 52 })
     await vi.waitFor(() => expect(agents.getRun(run.id)).toMatchObject({ status: 'completed', output: '42 orders' }))
   }
+  // By this folder the pages ask.
+  expect(agents.listAgentsForWorkspace(partners.getWorkspacePath('W2'))).toMatchObject([{ slug: 'weekly-report' }])
 
   reply(
     {

@@ -11,6 +11,9 @@ import { createSessionRuntimeHooks } from './wiring/runtime-hooks'
 import { startSessionManager } from './wiring/session-manager'
 import { createWorkspaceToolCallbacks } from './wiring/workspace-tool-callbacks'
 
+/** Making a Python keeps the machine busy for seconds, which the first window needs more. */
+const PYTHON_AFTER_MS = 5_000
+
 /** One line a step, each finished before the next begins. Nobody can ask the program before its services exist. */
 export async function startServices(context: AppBootstrapContext): Promise<void> {
   ensurePartnerFolders(context.workspaceBridgeService)
@@ -26,5 +29,5 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   context.outboxDispatcher.start()
   keepDatabaseCopy(getAppStorageLayout())
   void refreshAccountModel(partners)
-  void preparePython(partners.digitalHumanRuntimeService)
+  setTimeout(preparePython, PYTHON_AFTER_MS, partners.digitalHumanRuntimeService).unref()
 }

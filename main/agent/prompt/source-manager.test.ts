@@ -69,6 +69,11 @@ describe('the source block', () => {
       { authenticationMethod: 'product_account' },
     ])
     expect([...manager.getActiveSlugs()]).toEqual(['mail'])
+
+    // Partners can't ask for sign-ins themselves.
+    const [mail, docs] = snapshotIn(manager.formatSourceState({ hasSignInTools: false })).sources
+    expect(mail?.authenticationAction).toBe('The user signs in to it in the connector settings.')
+    expect(docs?.authenticationAction).toBeNull()
   })
 })
 

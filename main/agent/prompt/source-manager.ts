@@ -13,6 +13,11 @@ export interface SourceRuntimeState {
   failure?: SourceFailure
 }
 
+export interface SourceStateOptions {
+  /** Whether the agent can ask for sign-ins itself this turn. */
+  hasSignInTools?: boolean
+}
+
 const NOTICES = [
   "This is the current turn's source snapshot. enabled is the workspace's intent; recordedStatus is historical authorization and configuration state, not proof of connectivity; a credential that is present is only stored locally and unexpired, the server has not verified it.",
   'Only a runtime status of "available" means that tools were discovered; for API sources it proves local tool registration, not remote API access. Never infer authorization or availability from old messages. Command-line connectors are reported separately.',
@@ -65,14 +70,14 @@ export class SourceManager {
   }
 
   /** The block before each message. Every source in it counts as introduced afterwards. */
-  formatSourceState(): string {
+  formatSourceState({ hasSignInTools = true }: SourceStateOptions = {}): string {
     const isFirstBlock = this.introducedSlugs.size === 0
     const newSources = this.allSources.filter(({ config }) => !this.introducedSlugs.has(config.slug))
     for (const { config } of newSources) this.introducedSlugs.add(config.slug)
     const hasGuides = this.allSources.some(source => this.intendedSlugs.has(source.config.slug) && hasGuide(source))
     const snapshot = {
       checkedAt: new Date().toISOString(),
-      sources: this.allSources.map(source => this.describe(source)),
+      sources: this.allSources.map(source => this.describe(source, hasSignInTools)),
     }
     return [
       '<sources>',
@@ -86,11 +91,12 @@ export class SourceManager {
     ].join('\n')
   }
 
-  private describe(source: LoadedSource) {
+  private describe(source: LoadedSource, hasSignInTools: boolean) {
     const { config, credentialStatus } = source
     const isEnabled = this.intendedSlugs.has(config.slug)
     const notConnected = { status: isEnabled ? 'not_checked' : 'disabled', toolCount: 0 }
     const isProductAccount = isTokenExchangeSource(source)
+    const signInTool = getAuthToolName(source)
     return {
       slug: config.slug,
       name: config.name,
@@ -105,7 +111,9 @@ export class SourceManager {
         : (config.mcp?.authType ?? config.api?.authType ?? 'none'),
       authenticationAction: isProductAccount
         ? 'Authorize using the current product account in connector settings; do not use browser OAuth.'
-        : (getAuthToolName(source) ?? null),
+        : signInTool && !hasSignInTools
+          ? 'The user signs in to it in the connector settings.'
+          : (signInTool ?? null),
     }
   }
 }

@@ -23,7 +23,7 @@ import { redactCredentialText } from '../observability/redaction'
 import { resolveAgentSessionFolders } from '../session-folders'
 import type { RunningTurn } from './running-turn'
 import { inputPathsOf, ToolCallGate } from './tool-call-gate'
-import { buildToolServers } from './tool-servers'
+import { buildToolServers, listOwnTools } from './tool-servers'
 import { buildTurnEnvironment } from './turn-environment'
 import { buildTurnHooks, createPermissionCallback } from './turn-hooks'
 import type { PinnedPreferences, TurnHost } from './turn-host'
@@ -55,14 +55,14 @@ export async function buildQueryOptions(
   auditPolicy(host, policy)
   auditSandbox(host, mode, sandboxStatus, managedSettings)
 
-  const [mcpServers, systemPrompt] = await Promise.all([
-    buildToolServers(host, chatOptions, folders),
-    buildSystemPrompt(host, chatOptions, preferences),
-  ])
+  const { runtimeSkillPlugin } = host
+  const hasSkills = runtimeSkillPlugin.skillSlugs.length > 0
+  const mcpServers = filterMcpServers(await buildToolServers(host, chatOptions, folders), policy)
+  const offeredTools = new Set([...listOwnTools(mcpServers), ...(hasSkills ? ['Skill'] : [])])
+  const systemPrompt = await buildSystemPrompt(host, offeredTools, preferences)
   const environment = buildTurnEnvironment(config, chatOptions)
   const cwd = chooseWorkingFolder(host)
   const gate = new ToolCallGate(host, turn, { chatOptions, environment, sandboxStatus, toolCwd: cwd })
-  const { runtimeSkillPlugin } = host
   const options: QueryOptions = {
     ...getDefaultOptions(environment),
     ...resolveClaudeThinkingOptions(host.getThinkingLevel(), host.getModel(), mini.minimizeThinking),
@@ -74,8 +74,8 @@ export async function buildQueryOptions(
     includePartialMessages: true,
     tools: mini.enabled ? [...mini.tools] : { type: 'preset', preset: 'claude_code' },
     disallowedTools: buildDisallowedTools(policy),
-    mcpServers: filterMcpServers(mcpServers, policy),
-    plugins: runtimeSkillPlugin.skillSlugs.length > 0 ? [{ type: 'local', path: runtimeSkillPlugin.path }] : [],
+    mcpServers,
+    plugins: hasSkills ? [{ type: 'local', path: runtimeSkillPlugin.path }] : [],
     sandbox: buildSandboxSettings({
       mode,
       filePermissionMode,
@@ -98,7 +98,7 @@ export async function buildQueryOptions(
 
 async function buildSystemPrompt(
   host: TurnHost,
-  { allowSessionMetadataMutators }: ChatOptions,
+  offeredTools: ReadonlySet<string>,
   preferences: PinnedPreferences,
 ): Promise<QueryOptions['systemPrompt']> {
   const { workspace, session, debugMode, systemPromptPreset, systemPromptAppend } = host.config
@@ -108,9 +108,9 @@ async function buildSystemPrompt(
     workspaceRootPath: workspace.rootPath,
     workingDirectory: session?.workingDirectory,
     preset: systemPromptPreset,
+    offeredTools,
     includeCoAuthoredBy: preferences.includeCoAuthoredBy,
     systemPromptAppend,
-    includeSessionMetadataMutators: allowSessionMetadataMutators,
   })
   const isWholePrompt = systemPromptPreset === 'mini' || systemPromptPreset === 'runtime'
   return isWholePrompt ? text : { type: 'preset', preset: 'claude_code', append: text }

@@ -5,7 +5,9 @@ import { buildPermissionsContext } from '../../permissions/context/permissions-c
 import { getEffectiveWriteRoots } from '../../permissions/fence/paths'
 import { getPermissionModeDiagnostics } from '../../permissions/modes/mode-manager'
 import { getBashSandboxStatus } from '../../permissions/sandbox/status'
+import { canDeliverFiles } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { resolveAgentSessionFolders } from '../session-folders'
+import { toolProfileOf } from './tool-servers'
 import type { TurnHost } from './turn-host'
 
 /** A partner knows who it is from its system prompt, and would else look for files that say it. */
@@ -40,12 +42,15 @@ export function buildTextPrompt(host: TurnHost, text: string, operation?: FileRe
     sessionFolders: { plans, data },
     runtimeHome: isQuery ? undefined : process.env.KORVANE_RUNTIME_HOME?.trim(),
   })
-  const permissionsContext = buildPermissionsContext(capabilities, { hideRuntimePaths: isQuery })
+  const permissionsContext = buildPermissionsContext(capabilities, {
+    hideRuntimePaths: isQuery,
+    hasFileDelivery: canDeliverFiles(config.systemPromptPreset),
+  })
   const { runFolderPath, plansFolderPath, dataFolderPath, outputsFolderPath, uploadsFolderPath } = folders
   const sessionFolders = { runFolderPath, plansFolderPath, dataFolderPath, outputsFolderPath, uploadsFolderPath }
   const parts = host.promptBuilder.buildContextParts(
     { ...sessionFolders, permissionsContext, exposeRuntimePaths: !isQuery },
-    sourceManager.formatSourceState(),
+    sourceManager.formatSourceState({ hasSignInTools: toolProfileOf(config, operation) === 'default' }),
   )
   if (config.systemPromptPreset === 'runtime') parts.push(DIGITAL_HUMAN_RUNTIME_REMINDER)
   return [...parts, text].filter(Boolean).join('\n\n')

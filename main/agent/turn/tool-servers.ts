@@ -32,27 +32,39 @@ export async function buildToolServers(
     appToolsetStaleReason: session?.appToolsetStaleReason,
     finalFileSourceScopes: listFinalFileScopes(config, folders),
   }
+  // The mini agent has the session's tools alone.
+  const workspaceServers = systemPromptPreset === 'mini' ? {} : await getWorkspaceMcpServers(workspaceContext)
   const sources = Object.entries(mcpPool ? createSourceProxyServers(mcpPool) : {})
   return {
     session: getSessionScopedTools(sessionId, workspace.rootPath, runtimeWorkspaceId, config.envOverrides, {
-      visibilityProfile: toolProfileOf(config, options),
+      visibilityProfile: toolProfileOf(config, options.fileResourceOperation),
       includeSessionMetadataMutators: options.allowSessionMetadataMutators,
       includeFileResourceTools: Boolean(options.fileResources?.length),
+      hasApps: workspaceServers.workspace?.instance.tools.some(({ name }) => name === 'workflow_plan'),
     }),
     ...getOfficialImageGenerationMcpServers(
       { ...workspaceContext, workspaceId: runtimeWorkspaceId },
       options.selectedOfficialToolSlugs,
     ),
     ...getOfficialSearchMcpServers(),
-    ...(await getWorkspaceMcpServers(workspaceContext)),
+    ...workspaceServers,
     // An older source may still have the name of one of the application's servers.
     ...Object.fromEntries(sources.filter(([slug]) => !isBuiltInMcpServer(slug))),
   }
 }
 
-function toolProfileOf(config: BackendConfig, { fileResourceOperation }: ChatOptions): SessionToolProfile {
+/** The names of the application's own tools among the turn's servers. */
+export const listOwnTools = (servers: Readonly<Record<string, McpServerConfig>>): string[] =>
+  Object.entries(servers).flatMap(([key, server]) =>
+    isBuiltInMcpServer(key) && server.type === 'sdk' ? server.instance.tools.map(({ name }) => name) : [],
+  )
+
+export function toolProfileOf(
+  { systemPromptPreset }: Pick<BackendConfig, 'systemPromptPreset'>,
+  fileResourceOperation: ChatOptions['fileResourceOperation'],
+): SessionToolProfile {
   if (fileResourceOperation === 'query') return 'file-query'
-  return config.systemPromptPreset === 'runtime' ? 'runtime' : 'default'
+  return systemPromptPreset === 'runtime' ? 'runtime' : 'default'
 }
 
 /** Where the files may lie that the agent presents as results. */

@@ -13,6 +13,7 @@ import type {
   MiniAgentConfig,
   TurnEventAdapter,
 } from '../backend/backend-types'
+import type { SourceStateOptions } from '../prompt/source-manager'
 import type { RunningTurn } from './running-turn'
 
 /** A tool call that waits for the user. */
@@ -68,7 +69,7 @@ export interface TurnHost extends BackendCallbacks, Pick<AgentBackend, 'getModel
     getAllSources(): LoadedSource[]
     isSourceActive(slug: string): boolean
     /** Every source counts as introduced afterwards. */
-    formatSourceState(): string
+    formatSourceState(options?: SourceStateOptions): string
   }
   readonly promptBuilder: { buildContextParts(options: ContextPartsOptions, sourceState?: string): string[] }
 

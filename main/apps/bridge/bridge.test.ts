@@ -14,7 +14,7 @@ let bridge: WorkspaceBridgeService
 let queues: RunQueueSnapshot[]
 let running: RunningAppInstance[]
 
-beforeEach(() => {
+beforeEach(async () => {
   database = DatabaseRuntime.open(':memory:')
   const cache = new WorkspaceCacheRepository(database, '/home/Korvane')
   queues = []
@@ -27,13 +27,13 @@ beforeEach(() => {
     deliveryRoot: '/home/Korvane',
     runningApps: { getRunningInstances: () => running },
   })
-  cache.syncWorkspaces([
+  await cache.syncWorkspaces([
     { wkpCode: 'W1', wkpName: 'One', ownerDir: '/data/one' },
     { wkpCode: 'W2', wkpName: 'Two', ownerDir: 'two' },
   ])
   cache.setRemoteDebugPort('W1', 38000)
   const manifest = JSON.stringify({ summary: 'Reads 评论 of a page', inputContract: { example: { city: 'Oslo' } } })
-  cache.syncAppInstances([
+  await cache.syncAppInstances([
     { appCode: 'A1', wkpCode: 'W1', appName: '商品', appVersion: '3.1', source: 0, manifest },
     { appCode: 'A2', wkpCode: 'W1', appName: 'Weather', source: 0 },
     { appCode: 'A1', wkpCode: 'W2', appName: '商品', appVersion: '3.1', source: 0, manifest },

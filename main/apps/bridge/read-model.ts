@@ -1,14 +1,14 @@
 import type { RunQueueItem, RunQueueSnapshot } from '../../../common/apps/run-queue'
 import type {
-  BusinessAppInstance,
   BusinessWorkspace,
   RunningAppInstance,
   WorkspaceAppCapability,
   WorkspaceBridgeDetail,
+  WorkspaceBridgeSummary,
   WorkspaceRunStatus,
 } from '../../../common/apps/workspace-apps'
 import type { ExecutionService } from '../queue/execution-service'
-import { groupByWorkspace } from '../workspaces/app-instance-rows'
+import { groupByWorkspace, type InstalledApp } from '../workspaces/app-instance-rows'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 
 /** Who knows the runs that the executor is working on. */
@@ -16,25 +16,32 @@ export interface RunningApps {
   getRunningInstances(): RunningAppInstance[]
 }
 
+type RunState = Pick<WorkspaceAppCapability, 'executionState' | 'queueItem' | 'runningInstance'>
+
 /** Partners and their apps together with what they are doing. Nothing is kept: each answer shows one moment. */
 export class WorkspaceReadModel {
   constructor(
     private readonly cache: Pick<
       WorkspaceCacheRepository,
-      'getWorkspace' | 'getWorkspaces' | 'getAppInstances' | 'getAppInstancesByWorkspace'
+      'getWorkspace' | 'getWorkspaces' | 'getInstalledApps' | 'getAppInstances' | 'getAppInstancesByWorkspace'
     >,
     private readonly execution: Pick<ExecutionService, 'getAllQueues'>,
     private readonly runningApps: RunningApps | undefined,
   ) {}
 
+  listSummaries(): WorkspaceBridgeSummary[] {
+    const apps = groupByWorkspace(this.cache.getInstalledApps().map(this.addRunState()))
+    return this.cache.getWorkspaces().map(workspace => toSummary(workspace, apps.get(workspace.wkpCode) ?? []))
+  }
+
   listDetails(): WorkspaceBridgeDetail[] {
-    const apps = groupByWorkspace(this.cache.getAppInstances().map(this.capabilities()))
+    const apps = groupByWorkspace(this.cache.getAppInstances().map(this.addRunState()))
     return this.cache.getWorkspaces().map(workspace => toDetail(workspace, apps.get(workspace.wkpCode) ?? []))
   }
 
   findDetail(wkpCode: string): WorkspaceBridgeDetail | null {
     const workspace = this.cache.getWorkspace(wkpCode)
-    return workspace && toDetail(workspace, this.cache.getAppInstancesByWorkspace(wkpCode).map(this.capabilities()))
+    return workspace && toDetail(workspace, this.cache.getAppInstancesByWorkspace(wkpCode).map(this.addRunState()))
   }
 
   findStatus(wkpCode: string): WorkspaceRunStatus | null {
@@ -70,7 +77,7 @@ export class WorkspaceReadModel {
   }
 
   /** Reads the runs of this moment once and adds them to each app that is given. */
-  private capabilities(): (app: BusinessAppInstance) => WorkspaceAppCapability {
+  private addRunState(): <A extends InstalledApp>(app: A) => A & RunState {
     const items = new Map<string, RunQueueItem>()
     for (const item of this.queues().flatMap(({ queue }) => queue)) {
       if (items.get(keyOf(item))?.status !== 'running') items.set(keyOf(item), item)
@@ -92,15 +99,13 @@ export class WorkspaceReadModel {
 
 const keyOf = ({ wkpCode, appCode }: { wkpCode: string; appCode: string }): string => `${wkpCode}::${appCode}`
 
-function toDetail(workspace: BusinessWorkspace, apps: WorkspaceAppCapability[]): WorkspaceBridgeDetail {
+function toSummary(workspace: BusinessWorkspace, apps: readonly RunState[]): WorkspaceBridgeSummary {
   const { remoteDebugPort: _, ...shown } = workspace
-  const count = (state: WorkspaceAppCapability['executionState']) =>
-    apps.filter(app => app.executionState === state).length
-  return {
-    ...shown,
-    appCount: apps.length,
-    runningAppCount: count('running'),
-    queuedAppCount: count('queued'),
-    apps,
-  }
+  const count = (state: RunState['executionState']) => apps.filter(app => app.executionState === state).length
+  return { ...shown, appCount: apps.length, runningAppCount: count('running'), queuedAppCount: count('queued') }
 }
+
+const toDetail = (workspace: BusinessWorkspace, apps: WorkspaceAppCapability[]): WorkspaceBridgeDetail => ({
+  ...toSummary(workspace, apps),
+  apps,
+})

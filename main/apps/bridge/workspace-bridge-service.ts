@@ -28,6 +28,11 @@ export interface WorkspaceBridgeParts {
   runningApps?: RunningApps
 }
 
+export interface WorkspaceFolder {
+  wkpCode: string
+  folder: string | null
+}
+
 /** The one place where the rest of the program sees the user's digital partners, their apps and the runs of these. */
 export class WorkspaceBridgeService {
   private readonly model: WorkspaceReadModel
@@ -37,7 +42,7 @@ export class WorkspaceBridgeService {
   }
 
   listWorkspaces(): WorkspaceBridgeSummary[] {
-    return this.model.listDetails().map(({ apps: _, ...summary }) => summary)
+    return this.model.listSummaries()
   }
 
   getWorkspaceDetail(wkpCode: string): WorkspaceBridgeDetail | null {
@@ -79,7 +84,17 @@ export class WorkspaceBridgeService {
 
   /** The folder in which the user finds the partner's files. */
   getWorkspaceLocalPath(wkpCode: string): string | null {
-    const ownerDir = this.parts.cache.getOwnerDir(wkpCode)
+    return this.folderOf(this.parts.cache.getOwnerDir(wkpCode))
+  }
+
+  /** The same for all partners. */
+  listWorkspaceFolders(): WorkspaceFolder[] {
+    return this.parts.cache
+      .getWorkspaces()
+      .map(({ wkpCode, ownerDir }) => ({ wkpCode, folder: this.folderOf(ownerDir) }))
+  }
+
+  private folderOf(ownerDir: string | null): string | null {
     return resolveUserVisibleWorkspacePath(ownerDir ?? '', this.parts.deliveryRoot) || null
   }
 

@@ -1,100 +1,75 @@
 import type { WorkspaceAppChanges, WorkspaceCacheAppInstance } from '../../../common/apps/workspace-apps'
-import type { Connection } from '../../store/database-runtime'
-import { groupByWorkspace, readAppInstances } from './app-instance-rows'
-import { appToolsetRevision, diffAppRevisions } from './toolset-revision'
-import { noteSyncCompleted, requireFilledText } from './workspace-sync'
+import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
+import { timeSlices } from '../../store/time-slices'
+import { type AppListDifference, type AppRow, findAppListDifference } from './app-list-difference'
+import { noteSyncCompleted } from './workspace-sync'
 
 const STALE_REASON = 'workspace-app-bindings-changed'
 
 /**
  * Makes the apps of all partners those of the list, marks the sessions of each partner whose apps changed, and tells
- * the changes. One bad entry refuses the whole list, so call it in a transaction.
+ * the changes. One bad entry refuses the whole list.
  */
-export function syncAppInstances(
-  connection: Connection,
+export async function syncAppInstances(
+  database: DatabaseRuntime,
   instances: readonly WorkspaceCacheAppInstance[],
-): WorkspaceAppChanges {
-  const now = Date.now()
-  const oldApps = groupByWorkspace(readAppInstances(connection))
-  const oldRevisions = readBoundRevisions(connection)
-  storeInstances(connection, instances, now)
-  // Read back, since partners with the same app share its row: what counts is what agents will see.
-  const newApps = groupByWorkspace(readAppInstances(connection))
-  const bind = connection.prepare(
-    `INSERT INTO workspace_app_bindings (workspace_id, app_id, capability_revision, created_at, updated_at)
-     SELECT workspace_id, app_id, @revision, @now, @now FROM app_instances WHERE workspace_id = @workspaceId`,
-  )
-  for (const [workspaceId, apps] of newApps) bind.run({ workspaceId, revision: appToolsetRevision(apps), now })
-
-  const changedIds = changedKeys(oldRevisions, readBoundRevisions(connection))
-  markSessionsStale(connection, changedIds, now)
-  noteSyncCompleted(connection, 'business_app_instance')
-  const changes = changedIds.map(id => [id, diffAppRevisions(oldApps.get(id) ?? [], newApps.get(id) ?? [])] as const)
-  return Object.fromEntries(changes.filter(([, change]) => change.oldRevision !== change.newRevision))
+): Promise<WorkspaceAppChanges> {
+  const pause = timeSlices()
+  const difference = await findAppListDifference(database, instances, pause)
+  // Nobody sees an app that no partner has yet, so the first list of an account need not be stored in one go.
+  for (const app of difference.newApps) {
+    database.transaction(connection => storeApps(connection, [app]))
+    await pause()
+  }
+  database.transaction(connection => storeDifference(connection, difference))
+  return difference.changes
 }
 
-function storeInstances(connection: Connection, instances: readonly WorkspaceCacheAppInstance[], now: number): void {
-  const ofPartners = "workspace_id IN (SELECT id FROM workspaces WHERE workspace_kind = 'business')"
-  connection.prepare(`DELETE FROM workspace_app_bindings WHERE ${ofPartners}`).run()
-  connection.prepare(`DELETE FROM app_instances WHERE ${ofPartners}`).run()
-  const findWorkspace = connection.prepare(
-    "SELECT 1 FROM workspaces WHERE id = ? AND workspace_kind = 'business' AND status <> 'deleted'",
-  )
-  const upsertApp = connection.prepare(
+function storeApps(connection: Connection, apps: readonly AppRow[]): void {
+  const upsert = connection.prepare(
     `INSERT INTO apps (id, name, version, source, manifest_json, icon_url, created_at, updated_at)
      VALUES (@id, @name, @version, @source, @manifest, @iconUrl, @now, @now)
      ON CONFLICT (id) DO UPDATE SET
        name = excluded.name, version = excluded.version, source = excluded.source,
        manifest_json = excluded.manifest_json, icon_url = excluded.icon_url, updated_at = excluded.updated_at`,
   )
+  for (const app of apps) upsert.run({ ...app, now: Date.now() })
+}
+
+function storeDifference(
+  connection: Connection,
+  { changedApps, partners, changedIds }: Omit<AppListDifference, 'newApps'>,
+): void {
+  const now = Date.now()
+  storeApps(connection, changedApps)
+  const removeBindings = connection.prepare('DELETE FROM workspace_app_bindings WHERE workspace_id = ?')
+  const removeInstances = connection.prepare('DELETE FROM app_instances WHERE workspace_id = ?')
   const insertInstance = connection.prepare(
     `INSERT INTO app_instances (id, app_id, workspace_id, source, created_at, updated_at)
      VALUES (@id, @appId, @workspaceId, @source, @now, @now)`,
   )
-  for (const { appCode, wkpCode, appName, appVersion, appIcon, source, manifest } of instances) {
-    const appId = requireFilledText('appCode', appCode)
-    const workspaceId = requireFilledText('wkpCode', wkpCode)
-    if (!findWorkspace.get(workspaceId)) {
-      throw new Error(`APP instance references unknown business workspace: ${workspaceId}`)
-    }
-    upsertApp.run({
-      id: appId,
-      name: requireFilledText('appName', appName),
-      version: appVersion ?? null,
-      source: source === 1 ? 'store' : 'local',
-      manifest: manifestText(appId, manifest),
-      iconUrl: appIcon ?? null,
-      now,
-    })
-    insertInstance.run({ id: `${workspaceId}:${appId}`, appId, workspaceId, source, now })
-  }
-}
-
-function manifestText(appId: string, manifest: unknown): string | null {
-  if (manifest === null || manifest === undefined) return null
-  if (typeof manifest !== 'string') throw new Error(`APP manifest ${appId} must be a string, null, or undefined`)
-  const text = manifest.trim()
-  if (!text) return null
-  try {
-    JSON.parse(text)
-  } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : cause
-    throw new Error(`APP manifest ${appId} must be valid JSON: ${reason}`, { cause })
-  }
-  return text
-}
-
-/** By workspace, the revision of its apps that all its bindings carry. */
-const readBoundRevisions = (connection: Connection): Map<string, string> =>
-  new Map(
-    connection
-      .prepare<[], [string, string]>('SELECT DISTINCT workspace_id, capability_revision FROM workspace_app_bindings')
-      .raw()
-      .all() as [string, string][],
+  const insertBinding = connection.prepare(
+    `INSERT INTO workspace_app_bindings (workspace_id, app_id, capability_revision, created_at, updated_at)
+     VALUES (@workspaceId, @appId, @revision, @now, @now)`,
   )
-
-const changedKeys = (before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>): string[] =>
-  [...new Set([...before.keys(), ...after.keys()])].filter(key => before.get(key) !== after.get(key))
+  for (const { workspaceId, sources, revision } of partners) {
+    removeBindings.run(workspaceId)
+    removeInstances.run(workspaceId)
+    for (const [appId, source] of sources) {
+      insertInstance.run({ id: `${workspaceId}:${appId}`, appId, workspaceId, source, now })
+      insertBinding.run({ workspaceId, appId, revision, now })
+    }
+  }
+  // Lists are in the order of these times, so an app that was only confirmed gets the new one, too.
+  connection
+    .prepare(
+      `UPDATE app_instances SET updated_at = ?
+       WHERE workspace_id IN (SELECT id FROM workspaces WHERE workspace_kind = 'business')`,
+    )
+    .run(now)
+  markSessionsStale(connection, changedIds, now)
+  noteSyncCompleted(connection, 'business_app_instance')
+}
 
 function markSessionsStale(connection: Connection, workspaceIds: readonly string[], now: number): void {
   const ofWorkspaces = 'workspace_id IN (SELECT value FROM json_each(@ids)) AND deleted_at IS NULL'

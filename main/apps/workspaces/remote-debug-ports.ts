@@ -1,5 +1,6 @@
 import { createServer } from 'node:net'
 import { log } from '../../shell/logging/product-log'
+import { timeSlices } from '../../store/time-slices'
 import type { WorkspaceCacheRepository } from './workspace-cache-repository'
 
 const MIN_REMOTE_DEBUG_PORT = 38000
@@ -33,7 +34,11 @@ export class WorkspaceRemoteDebugPortService {
   }
 
   async ensureWorkspacePorts(wkpCodes: readonly string[]): Promise<void> {
-    for (const wkpCode of wkpCodes) await this.resolveUsableRemoteDebugPort(wkpCode)
+    const pause = timeSlices()
+    for (const wkpCode of wkpCodes) {
+      await this.resolveUsableRemoteDebugPort(wkpCode)
+      await pause()
+    }
   }
 
   private async resolve(wkpCode: string, requireAvailable: boolean): Promise<number> {

@@ -6,7 +6,7 @@ import type {
   WorkspaceCacheWorkspace,
 } from '../../../common/apps/workspace-apps'
 import type { DatabaseRuntime } from '../../store/database-runtime'
-import { readAppInstances } from './app-instance-rows'
+import { type InstalledApp, readAppInstances, readInstalledApps } from './app-instance-rows'
 import { syncAppInstances } from './app-instance-sync'
 import { syncWorkspaces } from './workspace-sync'
 
@@ -15,18 +15,29 @@ const IS_PRESENT = "workspace_kind = 'business' AND status <> 'deleted'"
 
 /** The cloud's digital partners and their apps as last listed, for everybody who needs them without asking the cloud. */
 export class WorkspaceCacheRepository {
+  private lastSync: Promise<unknown> = Promise.resolve()
+
   constructor(
     private readonly database: DatabaseRuntime,
     /** Where the user finds the folders of the partners. */
     private readonly deliveryRoot: string,
   ) {}
 
-  syncWorkspaces(workspaces: readonly WorkspaceCacheWorkspace[]): void {
-    this.database.transaction(connection => syncWorkspaces(connection, workspaces, this.deliveryRoot))
+  syncWorkspaces(workspaces: readonly WorkspaceCacheWorkspace[]): Promise<void> {
+    return this.inOrder(async () =>
+      this.database.transaction(connection => syncWorkspaces(connection, workspaces, this.deliveryRoot)),
+    )
   }
 
-  syncAppInstances(instances: readonly WorkspaceCacheAppInstance[]): WorkspaceAppChanges {
-    return this.database.transaction(connection => syncAppInstances(connection, instances))
+  syncAppInstances(instances: readonly WorkspaceCacheAppInstance[]): Promise<WorkspaceAppChanges> {
+    return this.inOrder(() => syncAppInstances(this.database, instances))
+  }
+
+  /** Pages send both lists at once, and the apps need the partners. */
+  private inOrder<T>(sync: () => Promise<T>): Promise<T> {
+    const result = this.lastSync.then(sync)
+    this.lastSync = result.catch(() => undefined)
+    return result
   }
 
   getWorkspace(wkpCode: string): BusinessWorkspace | null {
@@ -53,6 +64,10 @@ export class WorkspaceCacheRepository {
 
   getAppInstances(): BusinessAppInstance[] {
     return this.database.read(connection => readAppInstances(connection))
+  }
+
+  getInstalledApps(): InstalledApp[] {
+    return this.database.read(readInstalledApps)
   }
 
   getAppInstancesByWorkspace(wkpCode: string): BusinessAppInstance[] {

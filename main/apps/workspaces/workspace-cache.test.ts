@@ -35,19 +35,19 @@ const rows = (query: string) => database.read(connection => connection.prepare(q
 const codes = () => cache.getWorkspaces().map(workspace => workspace.wkpCode)
 
 describe('the list of partners', () => {
-  it('replaces the stored one, and a partner that comes back still has its port and age', () => {
+  it('replaces the stored one, and a partner that comes back still has its port and age', async () => {
     expect(cache.hasAnyWorkspace()).toBe(false)
-    cache.syncWorkspaces([partner('W1'), partner('a b/c')])
+    await cache.syncWorkspaces([partner('W1'), partner('a b/c')])
     cache.setRemoteDebugPort('W1', 38123)
     vi.setSystemTime(2000)
-    cache.syncWorkspaces([])
+    await cache.syncWorkspaces([])
     expect(codes()).toEqual([])
     expect(cache.listAssignedRemoteDebugPorts()).toEqual([])
     expect(() => cache.setRemoteDebugPort('W1', 1)).toThrow('Workspace not found: W1')
     expect(cache.hasAnyWorkspace()).toBe(true)
 
     vi.setSystemTime(3000)
-    cache.syncWorkspaces([partner('W1', { wkpName: 'Renamed' })])
+    await cache.syncWorkspaces([partner('W1', { wkpName: 'Renamed' })])
     expect(cache.getWorkspace('W1')).toEqual({
       wkpCode: 'W1',
       wkpName: 'Renamed',
@@ -62,14 +62,14 @@ describe('the list of partners', () => {
     ])
   })
 
-  it('takes a folder over from a local workspace, whose sessions stay', () => {
+  it('takes a folder over from a local workspace, whose sessions stay', async () => {
     const rootPath = '/home/ann/Korvane/workspace_001_W1'
     database.transaction(connection => {
       upsertWorkspace(connection, { id: 'local', name: 'Local', slug: 'local', rootPath, createdAt: 1 })
       connection.exec(`INSERT INTO sessions (id, workspace_id, token_usage_json, created_at, last_used_at)
                        VALUES ('s', 'local', '{}', 1, 1)`)
     })
-    cache.syncWorkspaces([partner('W1')])
+    await cache.syncWorkspaces([partner('W1')])
     expect(rows("SELECT status, deleted_at FROM workspaces WHERE id = 'local'")).toEqual([
       { status: 'deleted', deleted_at: 1000 },
     ])
@@ -85,17 +85,17 @@ describe('the list of partners', () => {
       'Workspace rootPath collision: /home',
     ],
     ['an unsafe folder', partner('W2', { ownerDir: '..' }), 'not safe for a user-visible directory'],
-  ])('is refused as a whole for %s', (_case, bad, message) => {
-    cache.syncWorkspaces([partner('W1'), partner('W3')])
-    expect(() => cache.syncWorkspaces([partner('W1'), bad])).toThrow(message)
+  ])('is refused as a whole for %s', async (_case, bad, message) => {
+    await cache.syncWorkspaces([partner('W1'), partner('W3')])
+    await expect(cache.syncWorkspaces([partner('W1'), bad])).rejects.toThrow(message)
     expect(codes()).toEqual(['W1', 'W3'])
   })
 })
 
 describe('the list of apps', () => {
-  beforeEach(() => {
-    cache.syncWorkspaces([partner('W1'), partner('W2')])
-    cache.syncAppInstances([app('A1', 'W1'), app('A2', 'W2', { manifest: '{"a": 1, "b": [2]}', source: 1 })])
+  beforeEach(async () => {
+    await cache.syncWorkspaces([partner('W1'), partner('W2')])
+    await cache.syncAppInstances([app('A1', 'W1'), app('A2', 'W2', { manifest: '{"a": 1, "b": [2]}', source: 1 })])
     database.transaction(connection =>
       connection.exec(`
         INSERT INTO sessions (id, workspace_id, token_usage_json, created_at, last_used_at)
@@ -109,15 +109,15 @@ describe('the list of apps', () => {
     rows(`SELECT s.id FROM sessions s JOIN session_tool_snapshots t ON t.session_id = s.id
           WHERE app_toolset_stale = 1 AND t.stale = 1 AND t.stale_reason = app_toolset_stale_reason`)
 
-  it('marks the sessions of exactly those partners whose apps changed', () => {
+  it('marks the sessions of exactly those partners whose apps changed', async () => {
     const looksOnly = [
       app('A1', 'W1', { appIcon: 'new.png' }),
       app('A2', 'W2', { manifest: ' {"b":[2],"a":1}', source: 0 }),
     ]
-    expect(cache.syncAppInstances(looksOnly)).toEqual({})
+    expect(await cache.syncAppInstances(looksOnly)).toEqual({})
     expect(staleSessions()).toEqual([])
 
-    const changes = cache.syncAppInstances([
+    const changes = await cache.syncAppInstances([
       app('A1', 'W1', { appVersion: '2' }),
       app('A3', 'W1'),
       app('A2', 'W2', { manifest: '{"a":1,"b":[2]}' }),
@@ -132,32 +132,37 @@ describe('the list of apps', () => {
       },
     })
     expect(staleSessions()).toEqual([{ id: 's1' }])
-    expect(cache.syncAppInstances([app('A2', 'W2', { manifest: '{"a":1,"b":[2]}' })])).toMatchObject({
+    expect(await cache.syncAppInstances([app('A2', 'W2', { manifest: '{"a":1,"b":[2]}' })])).toMatchObject({
       W1: { newRevision: '4f53cda18c2baa0c', removedAppCodes: ['A1', 'A3'] },
     })
     expect(cache.getAppInstancesByWorkspace('W1')).toEqual([])
     expect(cache.hasAppInstance('A2', 'W2')).toBe(true)
   })
 
-  it('settles when two partners report different versions of the app that they share', () => {
+  it('waits for the list of partners that was sent with it', async () => {
+    await Promise.all([cache.syncWorkspaces([partner('W3')]), cache.syncAppInstances([app('A1', 'W3')])])
+    expect(cache.getInstalledApps()).toEqual([{ wkpCode: 'W3', appCode: 'A1' }])
+  })
+
+  it('settles when two partners report different versions of the app that they share', async () => {
     const list = [app('A1', 'W1', { appVersion: '1' }), app('A1', 'W2', { appVersion: '2' })]
-    cache.syncAppInstances(list)
-    expect(cache.syncAppInstances(list)).toEqual({})
+    await cache.syncAppInstances(list)
+    expect(await cache.syncAppInstances(list)).toEqual({})
   })
 
   it.each([
     ['an unknown partner', app('A9', 'W9'), 'APP instance references unknown business workspace: W9'],
     ['an app without a name', app('A9', 'W1', { appName: ' ' }), 'appName must be a non-empty string'],
     ['a damaged manifest', app('A9', 'W1', { manifest: '{' }), 'APP manifest A9 must be valid JSON: '],
-    ['an app that is listed twice', app('A1', 'W1'), 'UNIQUE constraint failed'],
-  ])('is refused as a whole for %s', (_case, bad, message) => {
-    expect(() => cache.syncAppInstances([app('A1', 'W1'), bad])).toThrow(message)
+    ['an app that is listed twice', app('A1', 'W1'), 'APP instance is listed twice: W1:A1'],
+  ])('is refused as a whole for %s', async (_case, bad, message) => {
+    await expect(cache.syncAppInstances([app('A1', 'W1'), bad])).rejects.toThrow(message)
     expect(cache.getAppInstances().map(({ appCode }) => appCode)).toEqual(['A1', 'A2'])
     expect(staleSessions()).toEqual([])
   })
 
-  it('hides the apps of a partner as soon as it is gone', () => {
-    cache.syncWorkspaces([partner('W2')])
+  it('hides the apps of a partner as soon as it is gone', async () => {
+    await cache.syncWorkspaces([partner('W2')])
     expect(cache.getAppInstances()).toMatchObject([{ appCode: 'A2', wkpCode: 'W2', wkpName: 'Partner W2', source: 1 }])
   })
 })

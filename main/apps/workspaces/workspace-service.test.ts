@@ -136,8 +136,8 @@ it('gives listed partners their ports and tells when their apps changed', async 
     database.read(connection => connection.prepare('SELECT remote_debug_port FROM workspaces').pluck().get()),
   ).toBe(38746)
   const app = { appCode: 'A1', wkpCode: 'W1', appName: 'Demo', source: 0 }
-  service.syncWorkspaceCacheAppInstances([app])
-  service.syncWorkspaceCacheAppInstances([{ ...app, appIcon: 'new.png' }])
+  await service.syncWorkspaceCacheAppInstances([app])
+  await service.syncWorkspaceCacheAppInstances([{ ...app, appIcon: 'new.png' }])
   expect(listener.mock.calls).toMatchObject([
     [{ wkpCodes: ['W1'], reason: 'sync-app-instances', revisions: { W1: { addedAppCodes: ['A1'] } } }],
   ])

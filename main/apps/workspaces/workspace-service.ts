@@ -115,13 +115,13 @@ export class WorkspaceService {
 
   /** Fails when a partner gets no port; the partners themselves are stored by then. */
   async syncWorkspaceCacheWorkspaces(workspaces: readonly WorkspaceCacheWorkspace[]): Promise<{ success: true }> {
-    this.cache.syncWorkspaces(workspaces)
+    await this.cache.syncWorkspaces(workspaces)
     await this.ports.ensureWorkspacePorts(workspaces.map(workspace => workspace.wkpCode))
     return { success: true }
   }
 
-  syncWorkspaceCacheAppInstances(instances: readonly WorkspaceCacheAppInstance[]): { success: true } {
-    const revisions = this.cache.syncAppInstances(instances)
+  async syncWorkspaceCacheAppInstances(instances: readonly WorkspaceCacheAppInstance[]): Promise<{ success: true }> {
+    const revisions = await this.cache.syncAppInstances(instances)
     const wkpCodes = inChineseOrder(Object.keys(revisions))
     const change: WorkspaceAppsChanged = { wkpCodes, reason: 'sync-app-instances', revisions }
     if (wkpCodes.length > 0) this.events.emit('workspaceAppsChanged', change)

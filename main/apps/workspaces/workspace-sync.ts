@@ -11,6 +11,11 @@ export function syncWorkspaces(
   deliveryRoot: string,
 ): void {
   const now = Date.now()
+  const isKnown = connection.prepare(
+    `SELECT 1 FROM workspaces
+     WHERE id = @id AND workspace_kind = 'business' AND status = 'active' AND name = @name AND root_path = @rootPath
+       AND owner_dir = @ownerDir AND icon_url IS @iconUrl`,
+  )
   const upsert = connection.prepare(
     `INSERT INTO workspaces (id, business_code, name, slug, status, created_at, updated_at, deleted_at, workspace_kind,
                              root_path, owner_dir, icon_url)
@@ -27,12 +32,16 @@ export function syncWorkspaces(
     const id = requireFilledText('wkpCode', wkpCode)
     const rootPath = resolveUserVisibleWorkspacePath(ownerDir ?? '', deliveryRoot)
     if (!rootPath) throw new Error(`Workspace ${id} is missing ownerDir`)
+    const partner = { id, name: requireFilledText('wkpName', wkpName), rootPath, ownerDir, iconUrl: wkpIcon ?? null }
+    if (isKnown.get(partner)) return id
     freeFolder(connection, rootPath, id, now)
-    const name = requireFilledText('wkpName', wkpName)
-    upsert.run({ id, name, slug: businessSlug(connection, id), now, rootPath, ownerDir, iconUrl: wkpIcon ?? null })
+    upsert.run({ ...partner, slug: businessSlug(connection, id), now })
     addSettings.run(id, now)
     return id
   })
+  connection
+    .prepare("UPDATE workspaces SET updated_at = ? WHERE workspace_kind = 'business' AND status = 'active'")
+    .run(now)
   connection
     .prepare(
       `UPDATE workspaces SET status = 'deleted', deleted_at = @now, updated_at = @now

@@ -2,17 +2,16 @@ import { resolve } from 'node:path'
 import { expect, it } from 'vitest'
 import { validateRunnableAgentPackage } from '../../partners/agents/agent-validation'
 import { RunnableAgentCreateSchema } from '../../tools/session-server/runnable-agent-schemas'
-import { TOOL_DESCRIPTIONS } from '../../tools/session-server/session-tool-descriptions'
+import { isSessionToolVisible, SESSION_TOOL_FLAGS } from '../../tools/session-server/session-tool-flags'
 import { loadSkillsFromDir } from './skill-file'
-
-const WORKSPACE_TOOLS = ['app_catalog', 'workflow_plan', 'workflow_start', 'workflow_status', 'runnable_agent_run']
 
 const skills = loadSkillsFromDir(resolve(import.meta.dirname, '../../../resources/bundled-skills'), 'builtin')
 
-it('come with the program, and name only tools that exist', () => {
+it('come with the program, and name only tools that every partner has', () => {
   expect(skills.map(({ slug }) => slug).sort()).toEqual(['modify-agent', 'persist-agent', 'run-agent'])
   const named = skills.flatMap(({ content }) => content.match(/(?<=`)[a-z]+(?:_[a-z]+)+(?=`)/g) ?? [])
-  const known = [...Object.keys(TOOL_DESCRIPTIONS), ...WORKSPACE_TOOLS]
+  const offered = SESSION_TOOL_FLAGS.filter(tool => isSessionToolVisible(tool, { visibilityProfile: 'runtime' }))
+  const known = offered.map(({ name }): string => name)
   expect(named.length).toBeGreaterThan(0)
   expect(named.filter(name => !known.includes(name))).toEqual([])
 })

@@ -10,10 +10,10 @@ import { pageApi } from '../testing'
 import { registerRunnableAgentIpc } from './runnable-agent-ipc'
 import { registerWorkspaceSessionIpc } from './workspace-session-ipc'
 
-let partners: ReturnType<typeof openPartners>
+let partners: Awaited<ReturnType<typeof openPartners>>
 let shell: InMemoryShell
-beforeEach(() => {
-  partners = openPartners()
+beforeEach(async () => {
+  partners = await openPartners()
   shell = createInMemoryShell({ userData: partners.folder })
   installDesktopShell(shell)
 })

@@ -5,7 +5,7 @@ import { openPartners } from '../testing'
 import { createRunnableAgentService } from './create-runnable-agent-service'
 
 it('lets the role of a partner run what its chat made, and no longer what it gave up', async () => {
-  const partners = openPartners()
+  const partners = await openPartners()
   try {
     const { database, files, workspaces, service, install } = partners
     const root = workspaces.getWorkspaceLocalPath('W1') ?? ''

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { writeSkill } from '../../config/skills/testing'
 import { openPartners } from '../testing'
 
-let partners: ReturnType<typeof openPartners>
-beforeEach(() => {
-  partners = openPartners()
+let partners: Awaited<ReturnType<typeof openPartners>>
+beforeEach(async () => {
+  partners = await openPartners()
 })
 afterEach(() => partners.remove())
 
@@ -82,7 +82,7 @@ describe('the agent workspace', () => {
     expect(first).toMatchObject({ id: 'W1', name: 'One', rootPath: workspaces.getWorkspaceLocalPath('W1') })
     expect(second).toBe(first)
     expect(await service.ensureSessionWorkspace('W1')).toBe(first)
-    cache.syncWorkspaces([{ wkpCode: 'W1', wkpName: 'One', ownerDir: 'elsewhere' }])
+    await cache.syncWorkspaces([{ wkpCode: 'W1', wkpName: 'One', ownerDir: 'elsewhere' }])
     expect((await service.ensureSessionWorkspace('W1')).rootPath).toMatch(/elsewhere$/)
     expect(agentWorkspaces).toHaveLength(2)
   })
@@ -97,11 +97,11 @@ describe('the agent workspace', () => {
 })
 
 describe('the workspace context', () => {
-  it('lists at most twelve apps for the model, in the order of their names', () => {
+  it('lists at most twelve apps for the model, in the order of their names', async () => {
     const { service, cache } = partners
     const manifest = JSON.stringify({ manifest: { summary: ' Sums up ' } })
     const codes = Array.from({ length: 14 }, (_, index) => String.fromCharCode(110 - index))
-    cache.syncAppInstances(
+    await cache.syncAppInstances(
       codes.map(code => ({ appCode: code, wkpCode: 'W1', appName: `App ${code}`, source: 0, manifest })),
     )
     const { workspace, promptContext } = service.getWorkspaceContext('W1')

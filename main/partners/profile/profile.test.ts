@@ -5,9 +5,9 @@ import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secre
 import { openPartners } from '../testing'
 import { CHANNEL_CONFIG_CHANGED } from './partner-modules'
 
-let partners: ReturnType<typeof openPartners>
-beforeEach(() => {
-  partners = openPartners()
+let partners: Awaited<ReturnType<typeof openPartners>>
+beforeEach(async () => {
+  partners = await openPartners()
 })
 afterEach(() => partners.remove())
 
@@ -140,13 +140,13 @@ describe('settings of document parsing', () => {
 })
 
 describe("a partner's apps", () => {
-  it('are all of its workspace until somebody chooses, and then only the chosen ones', () => {
+  it('are all of its workspace until somebody chooses, and then only the chosen ones', async () => {
     const { service, cache } = partners
     expect(service.listWorkspaceAppAccess('W1')).toMatchObject([{ appVersion: '1.2' }, { appVersion: null }])
     expect(service.resolveCallableAppIds('W1')).toEqual(['A1', 'A2'])
     service.setEnabledAppIds('W1', ['A2', 'unknown', 'A1', 'A2'])
     expect(service.resolveCallableAppIds('W1')).toEqual(['A2', 'A1'])
-    cache.syncAppInstances([{ appCode: 'A1', wkpCode: 'W1', appName: 'First', source: 0 }])
+    await cache.syncAppInstances([{ appCode: 'A1', wkpCode: 'W1', appName: 'First', source: 0 }])
     expect(service.resolveCallableAppIds('W1')).toEqual(['A1'])
     service.setEnabledAppIds('W1', [])
     expect(service.resolveCallableAppIds('W1')).toEqual([])

@@ -38,11 +38,11 @@ const REJECTION = [
 /** What the model reads about its rights before each message. Roots that don't fit are left out, the last ones first. */
 export function buildPermissionsContext(
   capabilities: EffectiveCapabilities,
-  { hideRuntimePaths = false } = {},
+  { hideRuntimePaths = false, hasFileDelivery = isFileDeliveryInstalled() } = {},
 ): string {
   const sections: FixedSections = {
     permissions: currentPermissions(capabilities),
-    durableContent: isFileDeliveryInstalled() ? DURABLE_CONTENT : FILES_IN_PLACE,
+    durableContent: hasFileDelivery ? DURABLE_CONTENT : FILES_IN_PLACE,
     boundaries: hardBoundaries(capabilities, hideRuntimePaths),
     rejection: REJECTION,
   }

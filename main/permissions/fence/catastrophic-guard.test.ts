@@ -104,6 +104,7 @@ it.each([
   ['folder changes', 'cd a;'.repeat(20_000)],
   ['nested searches', 'find / -exec '.repeat(7_700)],
   ['open quotes', `"'a`.repeat(33_000)],
+  ['values', `A='${'a '.repeat(25_000)}'; cp ${Array.from({ length: 2400 }, (_, index) => `$A/${index}`).join(' ')}`],
   ['parent folders', `rm -rf ${'../'.repeat(33_000)}`],
 ])('a long text of %s does not block the application', { timeout: 2_000 }, (_name, command) => {
   getCatastrophicCommandViolation(command)

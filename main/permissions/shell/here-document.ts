@@ -1,3 +1,4 @@
+import { endsEarly } from './literal-document'
 import { type HereDocumentBody, ShellSyntaxError, type Source } from './tokens'
 import { readQuotedText } from './word-lexer'
 
@@ -27,9 +28,13 @@ export function readHereDocument(source: Source, mark: HereDocumentMark): HereDo
       continue
     }
     const whole = joined + line
-    if ((mark.hasTabs ? whole.replace(/^\t+/, '') : whole) === mark.text) {
+    const content = mark.hasTabs ? whole.replace(/^\t+/, '') : whole
+    if (content === mark.text) {
       const body = text.slice(start, lineStart)
       return { body, expansions: mark.isQuoted ? [] : readQuotedText({ ...source, text: body, at: 0 }).expansions }
+    }
+    if (source.depth > 0 && endsEarly(content, mark.text)) {
+      throw new ShellSyntaxError('A line begins like the end of its here-document')
     }
     joined = ''
   }

@@ -1,7 +1,15 @@
 import { host } from '../host'
 
-const OPENING = /\$\([ \t]*cat[ \t]*<<(-?)[ \t]*(?:'([\w.-]+)'|"([\w.-]+)"|\\([\w.-]+))[ \t]*\n/y
+// Not every Bash knows the document when a blank follows the mark.
+const OPENING = /\$\([ \t]*cat[ \t]*<<(-?)[ \t]*(['"])([\w.-]+)\2\n/y
 const CLOSING = /[ \t\n]*\)/y
+
+/**
+ * Whether Bash ends a here-document inside a substitution at this line, and runs the rest of it. It does so when a
+ * parenthesis follows the mark.
+ */
+export const endsEarly = (line: string, mark: string): boolean =>
+  line.startsWith(mark) && line.includes(')', mark.length)
 
 /**
  * Reads "$(cat <<'EOF' … EOF)", in which agents write messages of several lines. Between double quotes it is nothing but
@@ -9,8 +17,7 @@ const CLOSING = /[ \t\n]*\)/y
  */
 export function readLiteralDocument(text: string, start: number): { value: string; end: number } | undefined {
   OPENING.lastIndex = start
-  const [opening, dash, ...marks] = OPENING.exec(text) ?? []
-  const mark = marks.find(name => name !== undefined)
+  const [opening, dash, , mark] = OPENING.exec(text) ?? []
   if (opening === undefined || mark === undefined) return undefined
   const lines: string[] = []
   let at = start + opening.length
@@ -21,6 +28,7 @@ export function readLiteralDocument(text: string, start: number): { value: strin
     const line = dash ? written.replace(/^\t+/, '') : written
     at = lineEnd + 1
     if (line === mark) break
+    if (endsEarly(line, mark)) return undefined
     lines.push(line)
   }
   CLOSING.lastIndex = at - 1

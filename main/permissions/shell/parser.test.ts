@@ -37,7 +37,7 @@ describe('parseShell', () => {
     ["a <<E; b\n$x c\\\nE\nE\nc <<-'F'\nE\\\n\tF\nd", [['a'], ['b'], ['c'], ['d']]],
     ['a |& \n b', [['a'], ['b']]],
     ["a \"x $(cat <<'E'\nit's `b`\n\n$c\n\nE\n)\"", [['a', "x it's `b`\n\n$c"]]],
-    ['a "$(cat <<-\\E\n\tb\n\tE\n)" "$(cat << "E"\nE\n)"', [['a', 'b', '']]],
+    ['a "$(cat <<-"E"\n\tb\n\tE\n)" "$(cat << \'E\'\nE\n)"', [['a', 'b', '']]],
   ])('reads %j', (text, commands) => {
     expect(readCommands(text)).toEqual(commands)
   })
@@ -45,6 +45,8 @@ describe('parseShell', () => {
   it.each([
     ['an open quote', ['a "b', "a 'b", 'a `b', 'a $(b', 'a ${b', "a $'b", 'a \\']],
     ['a missing part', ['a |', '&& a', 'a >', 'a;;b', '(a', '{ a', 'a)', '()', 'a & ; b', '{ }', '(a) b']],
+    // Bash runs what stands behind the mark in front of the parenthesis.
+    ['a document that ends earlier than it seems', ['a "$(cat <<\'E\'\nE;b)\nE\n)"', "a $(b <<'E'\nE;c)\nE\n)"]],
     ['a here-document without an end', ['a <<E', 'a <<E\nb', 'a <<E\nE\\\nF', 'a <<$(b)\nc\n$(b)']],
     [
       'what shells read in different ways',

@@ -194,6 +194,7 @@ const DESTROYS_MACHINE = [
   '((1<<2))\nrm -rf /\n2',
   "bash <<'E'\nrm -rf /\nE",
   'bash -c "$(cat <<\'E\'\nrm -rf /\nE\n)"',
+  'echo "$(cat <<\'E\'\nE; rm -rf /; (ls)\nE\n)"',
   "f() { sh; }; f <<'E'\nrm -rf /\nE",
   "f() { bash -s; }; echo 'rm -rf /' | f",
   "echo 'rm -rf /' | sh",

@@ -63,17 +63,19 @@ export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinkin
 
 function storeText({ transcript }: EventServices, session: ManagedSession, event: AgentEventOf<'text_complete'>) {
   const { text: content, isIntermediate, lane, turnId, parentToolUseId } = event
-  const { keptMessageId, streamingTurnId } = session
   const fields = { content, isIntermediate, lane, turnId, parentToolUseId }
-  const kept =
-    keptMessageId && turnId && turnId === streamingTurnId && transcript.change(session, keptMessageId, fields)
-  return kept || transcript.append(session, { role: 'assistant', ...fields }, findInterjection(session)?.id)
+  const isStreamed = turnId !== undefined && turnId === session.streamingTurnId
+  const kept = isStreamed && session.keptMessageId && transcript.change(session, session.keptMessageId, fields)
+  if (kept) return kept
+  const laterMessageId = isStreamed ? findInterjection(session) : undefined
+  return transcript.append(session, { role: 'assistant', ...fields }, laterMessageId)
 }
 
 /** What the user wrote while the text grew. On the page it stands below the text. */
-function findInterjection({ messages, streamedAfterId }: ManagedSession): Readonly<SessionMessage> | undefined {
+function findInterjection({ messages, streamedAfterId }: ManagedSession): string | undefined {
   const start = messages.findLastIndex(({ id }) => id === streamedAfterId)
-  return start < 0 ? undefined : messages.slice(start + 1).find(({ role, isQueued }) => role === 'user' && !isQueued)
+  const written = messages.slice(start + 1).find(({ role, isQueued }) => role === 'user' && !isQueued)
+  return start < 0 ? undefined : written?.id
 }
 
 function endStreamedText(session: ManagedSession): void {

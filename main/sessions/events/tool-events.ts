@@ -3,7 +3,7 @@ import type { AgentEventOf } from '../../agent/events/agent-event'
 import { PARENT_TASK_TOOLS } from '../../agent/events/tool-calls'
 import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../../agent/session-folders'
 import { formatPathsToRelative, formatToolInputPaths } from '../../config/files/tool-path-display'
-import { isFileDeliveryInstalled } from '../../tools/workspace-server/workspace-tool-callbacks'
+import { canDeliverFiles } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { shouldActivateBrowserOverlay } from '../agents/browser-overlay'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
@@ -25,7 +25,8 @@ export const toolEvents: EventHandlers<'tool_start' | 'tool_result'> = {
     const { toolName, toolUseId, turnId, parentToolUseId } = event
     deltas.markPendingDeltaAsIntermediate(session, turnId, parentToolUseId)
     deltas.flushDelta(session)
-    if (canDeliverFiles(session)) {
+    // An agent without the tool for it could only be asked in vain about the files that it wrote.
+    if (canDeliverFiles(session.systemPromptPreset)) {
       session.finalFileDeliveryGuard.observeToolStart({ ...event, hiddenRoots: privateFolders(session) })
     }
 
@@ -220,10 +221,6 @@ const originOf = (
     parentToolUseId,
   }: AgentEventOf<'tool_start'> | (AgentEventOf<'tool_result'> & { toolName: string }),
 ) => ({ sessionId: id, workspaceId: workspace.id, toolName, toolUseId, turnId, parentToolUseId })
-
-/** An agent without the tool for it could only be asked in vain about the files that it wrote. */
-const canDeliverFiles = ({ systemPromptPreset }: ManagedSession): boolean =>
-  systemPromptPreset !== 'mini' && isFileDeliveryInstalled()
 
 /** What the agent writes here, the user doesn't see. */
 function privateFolders({ id: sessionId, workspace, businessWorkspaceCode, agentId }: ManagedSession): string[] {

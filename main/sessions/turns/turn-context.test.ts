@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import type { SendMessageOptions, StoredAttachment } from '../../../common/sessions/session-types'
+import { registerGlobalWorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { defaultSessionRuntimeHooks, type SessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
 import { ScriptedBackend } from '../testing/scripted-backend'
@@ -14,6 +15,8 @@ beforeEach(() => {
   turns = openTurns(backend, new ScriptedBackend())
 })
 afterEach(() => {
+  vi.unstubAllEnvs()
+  registerGlobalWorkspaceToolCallbacks({})
   setSessionRuntimeHooks({ ...defaultSessionRuntimeHooks, getConnectorContext: undefined })
   turns.close()
 })
@@ -25,6 +28,11 @@ describe('the text for the model', () => {
   const reminders = () => backend.turns.at(-1)?.message.match(/(?<=<system-reminder>)[^<]{8}/g) ?? []
 
   it('carries the reminders that apply, in their order', async () => {
+    vi.stubEnv('DASHSCOPE_WEB_SEARCH_MCP_URL', 'https://search.test/mcp')
+    registerGlobalWorkspaceToolCallbacks({
+      contentList: () => [],
+      presentFiles: async () => ({ presented: true, files: [] }),
+    })
     setSessionRuntimeHooks({ getConnectorContext: () => 'Connectors: none' })
     const stale = { appToolsetStale: true, appToolsetStaleAt: '2026-03-05T00:00:00.000Z' }
     turns.services.persistence.setHeader(turns.session, stale)
@@ -33,6 +41,11 @@ describe('the text for the model', () => {
     expect(reminders()).toEqual(['The prev', '当前会话的工作空', '本轮用户已从输入', '官方 web_s', '本轮已开启本地知'])
     expect(backend.turns[0]?.message).toMatch(/^Hello\n\n<system-reminder>[\s\S]*\n\nConnectors: none$/)
     expect(backend.turns[0]?.options.selectedOfficialToolSlugs).toEqual(['image_generation'])
+  })
+
+  it('is silent about official tools that are not installed', async () => {
+    await send('Draw it', { selectedOfficialToolSlugs: ['image_generation'] })
+    expect(reminders()).toEqual([])
   })
 
   it('is left as it is for messages of the program', async () => {

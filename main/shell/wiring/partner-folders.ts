@@ -5,8 +5,7 @@ import { log } from '../logging/product-log'
 /** The user may have tidied a partner's folder away while the program was closed. */
 export function ensurePartnerFolders(partners: WorkspaceBridgeService): void {
   const storage = new AppStorageInitializer(getAppStorageLayout())
-  for (const { wkpCode } of partners.listWorkspaces()) {
-    const folder = partners.getWorkspaceLocalPath(wkpCode)
+  for (const { wkpCode, folder } of partners.listWorkspaceFolders()) {
     try {
       if (folder) storage.ensureWorkspaceRoot(folder)
     } catch (error) {

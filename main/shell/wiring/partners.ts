@@ -5,6 +5,7 @@ import { createSourceScopeGateway } from '../../partners/facade/source-scope'
 import { createWorkspaceSessionService } from '../../partners/profile/create-workspace-session-service'
 import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
 import type { SessionManager } from '../../sessions/session-manager'
+import { timeSlices } from '../../store/time-slices'
 import { log } from '../logging/product-log'
 import { runtimeResourcesRoot } from '../resources'
 import type { AppBootstrapContext, PartnerServices } from './context'
@@ -41,7 +42,9 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
 export function followAppChanges({ workspaceService }: AppBootstrapContext, sessions: SessionManager): void {
   workspaceService.on('workspaceAppsChanged', async ({ revisions, reason }) => {
     try {
+      const pause = timeSlices()
       for (const [wkpCode, change] of Object.entries(revisions)) {
+        await pause()
         const staleCount = await sessions.markWorkspaceAppToolsetsStale(wkpCode, { reason, ...change })
         const message = '[workspace-app-runtime] marked sessions stale after APP catalog change'
         if (staleCount > 0) log.info(message, { wkpCode, staleCount, ...change })

@@ -1,17 +1,23 @@
 import { expect, it } from 'vitest'
-import type { BusinessWorkspaces } from '../../partners/profile/business-workspaces'
+import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
+import { installDesktopShell } from '../../../platform/desktop-shell/main'
 import { resolveWorkspaceCodeByRoot } from './workspace-code'
 
-const folders: Record<string, string | null> = { none: null, lower: '/home/ann/sales', upper: '/home/ann/Sales' }
+installDesktopShell(createInMemoryShell({ userData: '/data' }))
+
 const partners = {
-  listWorkspaces: () => Object.keys(folders).map(wkpCode => ({ wkpCode })),
-  getWorkspaceLocalPath: wkpCode => folders[wkpCode] ?? null,
-} as BusinessWorkspaces
+  listWorkspaceFolders: () => [
+    { wkpCode: 'none', folder: null },
+    { wkpCode: 'lower', folder: '/home/ann/sales' },
+    { wkpCode: 'upper', folder: '/home/ann/Sales' },
+  ],
+}
 
 it.each([
   ['/home/ann/Sales/', 'upper'],
   ['/home/ann/SALES', 'lower'],
   ['/home/ann\\sales', 'lower'],
+  ['/data/content/workspaces/none', 'none'],
   ['/home/ann', undefined],
 ])('finds the partner of the folder %s', (folder, code) => {
   expect(resolveWorkspaceCodeByRoot(partners, folder)).toBe(code)

@@ -1,14 +1,21 @@
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
+import type { WorkspaceBridgeService } from '../../apps/bridge/workspace-bridge-service'
 import type { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
-import type { BusinessWorkspaces } from '../../partners/profile/business-workspaces'
 import type { SessionManager } from '../../sessions/session-manager'
+import { getAppStorageLayout } from '../../store/storage-layout'
 import type { WorkspaceToolContext } from '../../tools/workspace-server/workspace-tool-callbacks'
 
-/** The partner whose folder it is. Looked up anew each time, so a partner that was just added is found. */
-export function resolveWorkspaceCodeByRoot(partners: BusinessWorkspaces, folder: string): string | undefined {
-  const folders = partners.listWorkspaces().flatMap(({ wkpCode }) => {
-    const path = partners.getWorkspaceLocalPath(wkpCode)
-    return path ? [{ wkpCode, path }] : []
+type PartnerFolders = Pick<WorkspaceBridgeService, 'listWorkspaceFolders'>
+
+/**
+ * The partner whose folder it is: the one in which its agent works, or the one with its content, by which the pages
+ * know it. Looked up anew each time, so a partner that was just added is found.
+ */
+export function resolveWorkspaceCodeByRoot(partners: PartnerFolders, folder: string): string | undefined {
+  const contentFolders = join(getAppStorageLayout().contentDir, 'workspaces')
+  const folders = partners.listWorkspaceFolders().flatMap(({ wkpCode, folder: ownFolder }) => {
+    const contentFolder = { wkpCode, path: join(contentFolders, wkpCode) }
+    return ownFolder ? [{ wkpCode, path: ownFolder }, contentFolder] : contentFolder
   })
   const find = (spell: (path: string) => string) => folders.find(({ path }) => spell(path) === spell(folder))?.wkpCode
   // Where letter case counts, the folders of two partners may differ in nothing else.
@@ -17,7 +24,7 @@ export function resolveWorkspaceCodeByRoot(partners: BusinessWorkspaces, folder:
 
 /** The partner that a session belongs to, or else the one in whose folder it works. */
 export const resolveWorkspaceCode = (
-  partners: BusinessWorkspaces,
+  partners: PartnerFolders,
   session: Pick<WorkspaceToolContext, 'businessWorkspaceCode' | 'agentId' | 'workspaceRootPath'>,
 ): string | undefined =>
   session.businessWorkspaceCode?.trim() ||
@@ -25,7 +32,7 @@ export const resolveWorkspaceCode = (
   resolveWorkspaceCodeByRoot(partners, session.workspaceRootPath)
 
 interface ToolContextSources {
-  partners: BusinessWorkspaces
+  partners: PartnerFolders
   sessions: Pick<SessionManager, 'getWorkspaceAppRuntimeState'>
   runtime: Pick<DigitalHumanRuntimeService, 'resolveWorkspaceRuntimeScope'>
 }

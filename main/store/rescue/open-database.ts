@@ -27,8 +27,11 @@ export function openDatabase(filePath: string, copy: string): { database: Databa
     }
   }
 
-  removeDatabaseFiles(rescued, true)
-  const rescue = fill(rescued, [filePath, copy].filter(existsSync))
+  // Under another name until it is complete: the next start would take a part for the whole.
+  const unfinished = `${rescued}.unfinished`
+  removeDatabaseFiles(unfinished, true)
+  const rescue = fill(unfinished, [filePath, copy].filter(existsSync))
+  renameSync(unfinished, rescued)
   if (existsSync(filePath)) rescue.damagedFile = setDatabaseAside(filePath)
   removeDatabaseFiles(filePath, false)
   renameSync(rescued, filePath)

@@ -19,6 +19,7 @@ beforeEach(() => {
   vi.stubEnv('KORVANE_RUNTIME_HOME', folder)
   vi.stubEnv('DRELLIS_IMAGE_PROVIDER', 'mock')
   registerGlobalWorkspaceToolCallbacks({
+    contentList: () => [],
     presentFiles: async (_context, { paths }) => ({
       presented: true,
       files: paths.map(displayName => ({ artifactId: `id of ${displayName}`, path: `/w/${displayName}`, displayName })),
@@ -54,9 +55,11 @@ async function generate(args: object) {
   return { text: block?.type === 'text' ? block.text : '', isError: result?.isError ?? false }
 }
 
-it('is offered only when it was switched on', () => {
+it('is offered only when it was switched on and its images can be shown', () => {
   expect(getOfficialImageGenerationMcpServers(context, ['other'])).toEqual({})
   expect(getOfficialImageGenerationMcpServers(context)).toEqual({})
+  registerGlobalWorkspaceToolCallbacks({})
+  expect(getOfficialImageGenerationMcpServers(context, ['image_generation'])).toEqual({})
 })
 
 it.each([{ n: 2 }, { count: 2 }])('makes images, keeps them and presents them: %j', async args => {

@@ -14,7 +14,11 @@ import { resolveAgentSessionFolders } from '../../agent/session-folders'
 import { log } from '../../shell/logging/product-log'
 import { getSessionScopedToolCallbacks } from '../session-server/session-tool-callbacks'
 import { failureReason } from '../support/tool-result'
-import { getWorkspaceToolCallbacks, type WorkspaceToolContext } from '../workspace-server/workspace-tool-callbacks'
+import {
+  getWorkspaceToolCallbacks,
+  isFileDeliveryInstalled,
+  type WorkspaceToolContext,
+} from '../workspace-server/workspace-tool-callbacks'
 import {
   type ImageGenerationInput,
   normalizeOfficialImageGenerationArgs,
@@ -39,12 +43,16 @@ export interface ImageToolContext extends WorkspaceToolContext {
   workspaceId: string
 }
 
+/** Images that can't be shown would be paid for in vain. */
+export const isImageGenerationInstalled = isFileDeliveryInstalled
+
 /** The image tool's server, for the `mcpServers` of a turn whose message has the tool switched on. */
 export function getOfficialImageGenerationMcpServers(
   context: ImageToolContext,
   selectedSlugs?: readonly unknown[],
 ): Record<string, InProcessServerConfig> {
-  if (!normalizeOfficialToolSlugs(selectedSlugs).includes(OFFICIAL_IMAGE_GENERATION_SLUG)) return {}
+  const isSelected = normalizeOfficialToolSlugs(selectedSlugs).includes(OFFICIAL_IMAGE_GENERATION_SLUG)
+  if (!isSelected || !isImageGenerationInstalled()) return {}
   const generate = tool(
     OFFICIAL_IMAGE_GENERATION_TOOL_NAME,
     TOOL_DESCRIPTION,

@@ -15,5 +15,7 @@ export function getOfficialSearchMcpServers(
   return { [OFFICIAL_WEB_SEARCH_SERVER_KEY]: { type: 'http', url, headers } }
 }
 
+export const isOfficialSearchInstalled = (): boolean => Object.keys(getOfficialSearchMcpServers()).length > 0
+
 const resolveDashScopeApiKey = (environment: NodeJS.ProcessEnv): string =>
   firstSetting(environment, 'DASHSCOPE_API_KEY', 'DRELLIS_WEB_SEARCH_API_KEY', 'DEFAULT_DASHSCOPE_API_KEY')

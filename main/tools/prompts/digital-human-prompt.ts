@@ -7,9 +7,19 @@ import platformKernel from './text/digital-human-kernel.md'
 
 const log = createLogger('digital-human:prompt')
 
+interface DigitalHumanPromptOptions {
+  offeredTools: ReadonlySet<string>
+  debugMode?: DebugMode
+  runtimePromptAssets?: string
+}
+
 /** The whole system prompt of a digital human: fixed rules first, then what its owner wrote. */
-export function getDigitalHumanSystemPrompt(debugMode?: DebugMode, runtimePromptAssets?: string): string {
-  const kernel = getDigitalHumanPlatformKernel()
+export function getDigitalHumanSystemPrompt({
+  offeredTools,
+  debugMode,
+  runtimePromptAssets,
+}: DigitalHumanPromptOptions): string {
+  const kernel = getDigitalHumanPlatformKernel(offeredTools)
   const debugContext = formatDebugModeContext(debugMode)
   const assets = formatDigitalHumanRuntimeAssets(runtimePromptAssets)
   log.info('assemble-complete', {
@@ -22,8 +32,8 @@ export function getDigitalHumanSystemPrompt(debugMode?: DebugMode, runtimePrompt
   return joinSections([kernel, debugContext, assets])
 }
 
-export const getDigitalHumanPlatformKernel = (): string =>
-  fillPlaceholders(platformKernel, { FINAL_FILES_RULE: finalFilesRule() }).trim()
+export const getDigitalHumanPlatformKernel = (offeredTools: ReadonlySet<string>): string =>
+  fillPlaceholders(platformKernel, { FINAL_FILES_RULE: finalFilesRule(offeredTools.has('present_files')) }).trim()
 
 export const formatDigitalHumanRuntimeAssets = (runtimePromptAssets = ''): string =>
   runtimePromptAssets.trim()

@@ -1,9 +1,8 @@
 import { PERMISSION_MODE_CONFIG } from '../../../common/config/permission-modes'
 import { getDrellisAgentEnvironmentMarker } from '../../agent/environment-marker'
 import { FEATURE_FLAGS, getEnv } from '../../config/feature-flags'
-import { isFileDeliveryInstalled } from '../workspace-server/workspace-tool-callbacks'
 import { finalFilesRule } from './final-files'
-import { fillPlaceholders, joinSections } from './prompt-text'
+import { fillPlaceholders, joinSections, keepOfferedTools } from './prompt-text'
 import identity from './text/02-identity.md'
 import coreCapabilities from './text/03-core-capabilities.md'
 import finalFiles from './text/04-final-files.md'
@@ -24,9 +23,6 @@ import codeDiffs from './text/16-code-diffs.md'
 import structuredData from './text/17-structured-data.md'
 import llmTool from './text/18-llm-tool.md'
 import ownSession from './text/19-own-session.md'
-import ownSessionAutomation from './text/19-own-session-automation.md'
-import ownSessionChanges from './text/19-own-session-changes.md'
-import ownSessionQueries from './text/19-own-session-queries.md'
 import diagrams from './text/20-diagrams.md'
 import htmlPreview from './text/21-html-preview.md'
 import sourceTemplates from './text/22-source-templates.md'
@@ -38,29 +34,31 @@ import toolMetadata from './text/27-tool-metadata.md'
 import developerFeedback from './text/28-developer-feedback.md'
 
 interface MainPromptOptions {
+  /** The application's tools of this turn, and the agent program's `Skill`. The prompt names no others. */
+  offeredTools: ReadonlySet<string>
   workspaceRootPath?: string
   includeCoAuthoredBy?: boolean
-  includeSessionMetadataMutators?: boolean
 }
 
 /** What the main assistant knows of the program around it. */
 export function getDrellisAssistantPrompt({
+  offeredTools,
   workspaceRootPath,
   includeCoAuthoredBy = true,
-  includeSessionMetadataMutators = false,
-}: MainPromptOptions = {}): string {
+}: MainPromptOptions): string {
+  const offers = (tool: string) => offeredTools.has(tool)
   const prompt = joinSections([
     getDrellisAgentEnvironmentMarker(),
     identity,
     coreCapabilities,
-    isFileDeliveryInstalled() ? finalFiles : finalFilesInPlace,
+    offers('present_files') ? finalFiles : finalFilesInPlace,
     workingRules,
     externalSources,
-    skills,
-    runnableAgents,
+    offers('Skill') && skills,
+    offers('runnable_agent_list') && runnableAgents,
     projectContext,
     FEATURE_FLAGS.drellisAgentsCli && commandLine,
-    userPreferences,
+    offers('update_user_preferences') && userPreferences,
     interaction,
     includeCoAuthoredBy && gitConventions,
     permissionModes,
@@ -68,37 +66,29 @@ export function getDrellisAssistantPrompt({
     webSearch,
     codeDiffs,
     structuredData,
-    llmTool,
-    formatSessionSelfManagementPrompt(includeSessionMetadataMutators),
+    offers('call_llm') && llmTool,
+    offers('get_session_info') && ownSession,
     diagrams,
     htmlPreview,
-    sourceTemplates,
+    offers('render_template') && sourceTemplates,
     pdfPreview,
     imagePreview,
     previewTabs,
     documentTools,
     toolMetadata,
-    FEATURE_FLAGS.developerFeedback && developerFeedback,
+    offers('send_developer_feedback') && developerFeedback,
   ])
-  return fillPlaceholders(prompt, {
+  return fillPlaceholders(keepOfferedTools(prompt, offeredTools), {
     WORKSPACE_ROOT: workspaceRootPath || '{workspace-root}',
     EXPLORE_NAME: PERMISSION_MODE_CONFIG.safe.displayName,
     ASK_NAME: PERMISSION_MODE_CONFIG.ask.displayName,
     EXECUTE_NAME: PERMISSION_MODE_CONFIG['allow-all'].displayName,
-    FINAL_FILES_RULE: finalFilesRule(),
+    FINAL_FILES_RULE: finalFilesRule(offers('present_files')),
     CO_AUTHOR_ADDRESS: coAuthorAddress(),
     // A clock that was set back must not make the model feel younger than it is.
     YEAR: String(Math.max(2026, new Date().getFullYear())),
   })
 }
-
-export const formatSessionSelfManagementPrompt = (includeSessionMetadataMutators: boolean): string =>
-  joinSections([
-    ownSession,
-    includeSessionMetadataMutators && ownSessionChanges,
-    ownSessionQueries,
-    includeSessionMetadataMutators && ownSessionAutomation,
-  ])
 
 export const getPlatformShellGuidance = (platform: string = process.platform): string =>
   platform === 'win32' ? windowsShell.trim() : ''

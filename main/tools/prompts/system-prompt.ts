@@ -14,13 +14,13 @@ export interface SystemPromptRequest {
   /** "mini" and "runtime" have prompts of their own; everything else gets the main assistant's. */
   preset?: string
   workspaceRootPath: string
+  /** The application's tools of this turn, and `Skill` when there are skills. The prompt names no others. */
+  offeredTools: ReadonlySet<string>
   workingDirectory?: string
   /** The preferences as the session's first turn found them. Without them, the present ones count. */
   pinnedPreferencesPrompt?: string | null
   /** Absent means yes. */
   includeCoAuthoredBy?: boolean
-  /** Whether this turn offers the tools that change a session's labels and status. */
-  includeSessionMetadataMutators?: boolean
   /** The user's base prompt, or the role and policy of a digital human. */
   systemPromptAppend?: string
   debugMode?: DebugMode
@@ -28,12 +28,14 @@ export interface SystemPromptRequest {
 
 /** What an agent reads before everything else, made anew for each turn. */
 export async function getSystemPrompt(request: SystemPromptRequest): Promise<string> {
-  const { preset, workspaceRootPath, debugMode, systemPromptAppend } = request
+  const { preset, workspaceRootPath, offeredTools, debugMode, systemPromptAppend } = request
   if (preset === 'mini') {
     debug('[getSystemPrompt] 🤖 Generating MINI agent system prompt for workspace:', workspaceRootPath)
     return getMiniAgentSystemPrompt(workspaceRootPath)
   }
-  if (preset === DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET) return getDigitalHumanSystemPrompt(debugMode, systemPromptAppend)
+  if (preset === DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET) {
+    return getDigitalHumanSystemPrompt({ offeredTools, debugMode, runtimePromptAssets: systemPromptAppend })
+  }
 
   const prompt = joinSections([
     getDrellisAssistantPrompt(request),

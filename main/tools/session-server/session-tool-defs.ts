@@ -38,21 +38,22 @@ import { convertResult } from '../support/tool-result'
 import { handleRenderTemplate } from '../templates/render-template'
 import * as agentSchemas from './runnable-agent-schemas'
 import type { SessionToolContext, SessionToolHandler } from './session-tool-context'
-import { TOOL_DESCRIPTIONS } from './session-tool-descriptions'
+import { type DescribedTurn, describeSessionTool } from './session-tool-descriptions'
 import type { RegistryToolName, SessionToolFlags } from './session-tool-flags'
 import * as schemas from './session-tool-schemas'
 
-/** Makes the tool of one session. */
+/** Makes the tool for the turns of one session that offer the same. */
 type SessionToolDef = (
   tool: Pick<SessionToolFlags, 'readOnly'> & { name: RegistryToolName },
   context: SessionToolContext,
+  turn: DescribedTurn,
 ) => ToolDefinition
 
 const handledBy =
   <Schema extends z.ZodObject>(schema: Schema, handler: SessionToolHandler<z.output<Schema>>): SessionToolDef =>
-  ({ name, readOnly }, context) => ({
+  ({ name, readOnly }, context, turn) => ({
     name,
-    description: TOOL_DESCRIPTIONS[name],
+    description: describeSessionTool(name, turn),
     schema,
     ...(readOnly && { annotations: { readOnlyHint: true } }),
     // The tool server hands over what the schema gave, and nothing else.

@@ -10,8 +10,30 @@ const AGENT_ERRORS = `Invalid tool errors are authoritative. When validation fai
 
 const APP_BACKED_INSTRUCTIONS = `workflow-first runtime instructions in SKILL.md: for exactly one app, call only the chosen app tool; for several apps, or when one app's output feeds another, use workflow_plan, workflow_start, and workflow_status`
 
+const CREATING_WITH_APPS = `**APP-backed agents:**
+- Leave requiredSources empty unless the agent also needs outside sources: the workspace app tools are built into the runtime
+- Before creation, ground the agent with app_catalog for the goal and with the chosen app tool's schema
+- Write ${APP_BACKED_INSTRUCTIONS}
+
+`
+
+const UPDATING_WITH_APPS = `**APP-backed agents:**
+- Do not add or keep the legacy external workspace app MCP source in requiredSources
+- When the choice of app may change, refresh the app behaviour from app_catalog and the app tool's schema
+- Keep ${APP_BACKED_INSTRUCTIONS}
+
+`
+
+/** What else the turn offers. A description names no tool that is missing. */
+export interface DescribedTurn {
+  /** The workspace's apps and workflows. */
+  hasApps: boolean
+}
+
+type Description = string | ((turn: DescribedTurn) => string)
+
 /** How the model is told what each tool is for. The agent backend describes `call_llm` itself. */
-export const TOOL_DESCRIPTIONS: Readonly<Record<Exclude<SessionToolName, 'call_llm'>, string>> = {
+export const TOOL_DESCRIPTIONS = {
   SubmitPlan: `Submit a plan for user review.
 
 Call this after you have written your plan to a markdown file with the Write tool. The plan is shown to the user in a formatted view.
@@ -197,7 +219,9 @@ Required before runnable_agent_update, and before proposing or running an existi
 
 ${SESSION_TOOL_INTERNAL_COPY_GUARD}`,
 
-  runnable_agent_create: `Create a runnable agent in the current workspace. This is the only persistence path for persist-agent: do not search docs and do not create files by hand. Do not pass workspace paths.
+  runnable_agent_create: ({
+    hasApps,
+  }) => `Create a runnable agent in the current workspace. This is the only persistence path for persist-agent: do not search docs and do not create files by hand. Do not pass workspace paths.
 
 **Manifest contract:**
 - schemaVersion is 1
@@ -205,16 +229,13 @@ ${SESSION_TOOL_INTERNAL_COPY_GUARD}`,
 ${AGENT_MANIFEST_CONTRACT}
 - outputSchema, requiredSources, and tags are optional; requiredSources and tags are string arrays
 
-**APP-backed agents:**
-- Leave requiredSources empty unless the agent also needs outside sources: the workspace app tools are built into the runtime
-- Before creation, ground the agent with app_catalog for the goal and with the chosen app tool's schema
-- Write ${APP_BACKED_INSTRUCTIONS}
-
-${AGENT_ERRORS}
+${hasApps ? CREATING_WITH_APPS : ''}${AGENT_ERRORS}
 
 ${SESSION_TOOL_INTERNAL_COPY_GUARD}`,
 
-  runnable_agent_update: `Update an existing runnable agent in the current workspace. This is the only persistence path for modify-agent. Call runnable_agent_read first. Do not pass workspace paths.
+  runnable_agent_update: ({
+    hasApps,
+  }) => `Update an existing runnable agent in the current workspace. This is the only persistence path for modify-agent. Call runnable_agent_read first. Do not pass workspace paths.
 
 The slug stays unchanged, manifest and skill are complete replacements, and a concise releaseNote is required.
 
@@ -222,16 +243,16 @@ The slug stays unchanged, manifest and skill are complete replacements, and a co
 - schemaVersion is 1, and manifest.slug equals the slug argument
 ${AGENT_MANIFEST_CONTRACT}
 
-**APP-backed agents:**
-- Do not add or keep the legacy external workspace app MCP source in requiredSources
-- When the choice of app may change, refresh the app behaviour from app_catalog and the app tool's schema
-- Keep ${APP_BACKED_INSTRUCTIONS}
-
-${AGENT_ERRORS}
+${hasApps ? UPDATING_WITH_APPS : ''}${AGENT_ERRORS}
 
 ${SESSION_TOOL_INTERNAL_COPY_GUARD}`,
 
   send_agent_message: `Send a message to another session. It is delivered with your session id, so that the target can reply.
 
 Use this to coordinate with spawned sessions, send follow-up instructions, or relay information. Session ids come from list_sessions or from the result of spawn_session. The target receives the message in a sender envelope and can answer with send_agent_message.`,
+} satisfies Record<Exclude<SessionToolName, 'call_llm'>, Description>
+
+export function describeSessionTool(name: keyof typeof TOOL_DESCRIPTIONS, turn: DescribedTurn): string {
+  const description: Description = TOOL_DESCRIPTIONS[name]
+  return typeof description === 'string' ? description : description(turn)
 }

@@ -54,6 +54,13 @@ it.each<[number, SessionToolOptions]>([
   }
 })
 
+it('tells how agents use apps only in turns that have apps', async () => {
+  const describe = async (options: SessionToolOptions) =>
+    (await (await connect(options)).listTools()).tools.find(({ name }) => name === 'runnable_agent_create')?.description
+  expect(await describe({ hasApps: true })).toContain('app_catalog')
+  expect(await describe({})).not.toContain('app_catalog')
+})
+
 it('asks the user through whatever was registered after the tools were made', async () => {
   const client = await connect()
   const asked: UserInputRequest[] = []

@@ -7,6 +7,7 @@ import { createSessionToolContext } from './create-session-tool-context'
 import { getSessionScopedToolCallbacks } from './session-tool-callbacks'
 import type { SessionToolContext } from './session-tool-context'
 import { SESSION_TOOL_DEFS } from './session-tool-defs'
+import type { DescribedTurn } from './session-tool-descriptions'
 import {
   type BackendToolName,
   isSessionToolVisible,
@@ -15,7 +16,7 @@ import {
 } from './session-tool-flags'
 import { createSpawnSessionTool } from './spawn-session-tool'
 
-export type SessionToolOptions = Omit<SessionToolVisibility, 'includeDeveloperFeedback'>
+export type SessionToolOptions = Omit<SessionToolVisibility, 'includeDeveloperFeedback'> & Partial<DescribedTurn>
 
 /** What the session's scripts and skills depend on. Another value makes the tools anew. */
 const RUNTIME_VARIABLES = [
@@ -37,8 +38,11 @@ export function getSessionScopedTools(
   environment: Readonly<Record<string, string>> = {},
   options: SessionToolOptions = {},
 ): InProcessServerConfig {
-  const { visibilityProfile = 'default', includeSessionMetadataMutators, includeFileResourceTools } = options
-  const switches = [visibilityProfile, Boolean(includeSessionMetadataMutators), Boolean(includeFileResourceTools)]
+  const { visibilityProfile = 'default', includeSessionMetadataMutators, includeFileResourceTools, hasApps } = options
+  const switches = [
+    visibilityProfile,
+    ...[includeSessionMetadataMutators, includeFileResourceTools, hasApps].map(Boolean),
+  ]
   const variables = RUNTIME_VARIABLES.map(name => environment[name] ?? '')
   const key = JSON.stringify([workspaceRootPath, workspaceId, ...switches, ...variables])
 
@@ -66,7 +70,7 @@ function createTools(context: SessionToolContext, options: SessionToolOptions): 
   const visibility = { ...options, includeDeveloperFeedback: FEATURE_FLAGS.developerFeedback }
   const tools = SESSION_TOOL_FLAGS.flatMap(tool =>
     tool.executionMode === 'registry' && isSessionToolVisible(tool, visibility)
-      ? SESSION_TOOL_DEFS[tool.name](tool, context)
+      ? SESSION_TOOL_DEFS[tool.name](tool, context, { hasApps: options.hasApps ?? false })
       : [],
   )
   const isRestricted = options.visibilityProfile === 'file-query' || options.visibilityProfile === 'runtime'

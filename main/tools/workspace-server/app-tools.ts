@@ -10,7 +10,7 @@ export const appCatalogTool = (context: WorkspaceToolContext): WorkspaceTool =>
     [
       'List or search the app capabilities of the current business workspace.',
       'Call it without query only when the user asks what exists.',
-      'Call it with query to find candidates when you are not sure which app tool to use directly, and before workflow_plan.',
+      'Call it with query to find candidates when you are not sure which app tool to use directly, and before you plan a workflow.',
       'Never show workspace codes, app codes, task ids, or internal fields to the user.',
     ],
     z.object({
@@ -127,6 +127,7 @@ export const runnableAgentTool = (context: WorkspaceToolContext): WorkspaceTool 
     [
       'Run one runnable agent that the runtime scope of the digital human allows.',
       "Use it only when the user asks for it or the role's workflow needs it.",
+      'A message with "[agent:slug]" asks for it, unless it wants the agent changed.',
       'Never show slugs, storage paths, manifests, SKILL.md, or executor details to the user.',
     ],
     z.object({

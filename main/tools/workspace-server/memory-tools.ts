@@ -11,7 +11,7 @@ export const memoryTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
     'memory_read',
     [
       "Read the digital employee's long-term memory when preferences, business facts, user habits, or earlier conclusions may matter.",
-      'Memory is not professional knowledge; that is what knowledge_query is for.',
+      'Memory is not professional knowledge, which the knowledge base holds.',
       USER_FACING_INTERNAL_COPY_GUARD,
     ],
     z.object({ query: z.string().optional().describe('Keywords'), kind, limit }),

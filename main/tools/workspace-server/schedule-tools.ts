@@ -15,13 +15,15 @@ const NEVER_SHOW_THE_ID = 'Never show the task id to the user.'
 
 /** Tools for what runs again and again. */
 export const scheduleTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
-  ...(context.runtimeScope?.apps.length ? [scheduleAppTask(context)] : []),
+  ...(hasApps(context) ? [scheduleAppTask(context)] : []),
   schedulePromptTask(context),
   scheduledTaskList(context),
   scheduledTaskUpdate(context),
   scheduledTaskDelete(context),
   scheduledTaskRun(context),
 ]
+
+const hasApps = ({ runtimeScope }: WorkspaceToolContext): boolean => Boolean(runtimeScope?.apps.length)
 
 const scheduleAppTask = (context: WorkspaceToolContext) =>
   serviceTool(
@@ -55,7 +57,9 @@ const schedulePromptTask = (context: WorkspaceToolContext) =>
       'Create a recurring prompt schedule, without running it now.',
       'Use it for reminders, periodic analysis or reports, instructions with several steps, and flows that call apps before they process the results.',
       'When the prompt uses apps, name them in it, with concrete inputs and the expected work on the results.',
-      'Prefer schedule_app_task for one app with fixed parameters and no work by the model.',
+      ...(hasApps(context)
+        ? ['Prefer schedule_app_task for one app with fixed parameters and no work by the model.']
+        : []),
       "Before you call this, show a summary with the task's name, the prompt, the frequency, the host's local time zone, and the fact that every run starts a new session, and get explicit confirmation.",
     ],
     z.object({

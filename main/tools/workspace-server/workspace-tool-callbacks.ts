@@ -153,3 +153,7 @@ export function isFileDeliveryInstalled(): boolean {
   const callbacks = getWorkspaceToolCallbacks()
   return Boolean(callbacks?.contentList && callbacks.presentFiles)
 }
+
+/** The same for one session: the mini agent only changes settings. */
+export const canDeliverFiles = (systemPromptPreset: string | undefined): boolean =>
+  systemPromptPreset !== 'mini' && isFileDeliveryInstalled()

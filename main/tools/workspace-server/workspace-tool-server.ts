@@ -12,8 +12,8 @@ import { userProfileTool } from './user-profile-tool'
 import type { WorkspaceTool } from './workspace-tool'
 import {
   type AppToolSpec,
+  canDeliverFiles,
   getWorkspaceToolCallbacks,
-  isFileDeliveryInstalled,
   type WorkspaceToolCallbacks,
   type WorkspaceToolContext,
 } from './workspace-tool-callbacks'
@@ -39,10 +39,9 @@ function allowedTools(context: WorkspaceToolContext, apps: readonly AppToolSpec[
   const { runtimeScope: scope, systemPromptPreset } = context
   const isDigitalHuman = isProductDigitalHumanContext(context)
   const hasApps = scope ? scope.apps.length > 0 : !isDigitalHuman
-  const isMini = systemPromptPreset === 'mini'
   return [
-    ...(!isMini && isFileDeliveryInstalled() ? [presentFilesTool(context)] : []),
-    ...(isMini ? [] : contentTools(context)),
+    ...(canDeliverFiles(systemPromptPreset) ? [presentFilesTool(context)] : []),
+    ...(systemPromptPreset === 'mini' ? [] : contentTools(context)),
     ...(scope || !isDigitalHuman ? [appCatalogTool(context)] : []),
     ...apps.map(app => dynamicAppTool(app, context)),
     ...(hasApps ? workflowTools(context) : []),

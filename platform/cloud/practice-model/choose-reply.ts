@@ -119,7 +119,9 @@ function askQuestion(turn: Turn): PracticeReply {
     { label: '带例子的', description: '每一点都举个例子' },
   ]
   const chosen = /"selectedOptionLabels":\s*\[\s*"([^"]+)"/.exec(turn.results[0]?.text ?? '')?.[1]
-  if (hasWorked(turn) && chosen) return { text: `您选了“${chosen}”。我记下了，虽然练习模型用不上它。` }
+  if (hasWorked(turn)) {
+    return { text: chosen ? `您选了“${chosen}”。我记下了，虽然练习模型用不上它。` : '好的，这个问题先跳过。' }
+  }
   const questions = [{ id: 'style', question: '您喜欢什么样的回答？', type: 'single_choice', options }]
   return callTool(turn, /ask_user$/, { title: '练习提问', questions }, '好的，我有一个问题：', '提一个问题')
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { authStore } from '../../shell/account/auth-store'
 import { ensureServerManagedLlmConnection } from '../../shell/account/managed-llm'
+import { lazyPages } from '../../shell/lazy-pages'
 import { ensureDefaultDigitalHuman } from '../../shell/partner-creation/default-partner'
 import { Button } from '../../ui'
 import logo from '../pictures/logo.svg'
@@ -54,6 +55,9 @@ async function findWay(gate: AbortSignal, onAsked: () => void): Promise<Way> {
   try {
     await authStore.getLoaclUserInfo()
     onAsked()
+    // The next page comes while the cloud answers. If it doesn't, opening it tries again.
+    const loadNextPage = authStore.state.currentUserInfo ? lazyPages.layout : lazyPages.login
+    loadNextPage().catch(() => {})
     const check = await authStore.fetchUserInfo()
     if (check === 'unavailable' || gate.aborted) return 'unavailable'
     if (check === 'expired') return await forgetLogin()

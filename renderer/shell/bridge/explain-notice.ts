@@ -13,6 +13,12 @@ const NOTICES: ReadonlyMap<string, string> = new Map([
     'Note: Your preferences changed since this session started. Start a new session to apply changes.',
     '你的偏好在这次任务开始后有改动，新任务会用新的偏好。',
   ],
+  ['Authentication failed. Please check your credentials.', '登录没有通过。请退出登录后重新登录，然后再发一次。'],
+  [
+    'One or more uploaded files could not be registered as File Resources',
+    '有的文件无法读取。请重新添加文件，然后再发一次。',
+  ],
+  ['Unknown error', '出了点问题。请再发一次。'],
 ])
 
 export const explainNotice = (text: string): string => NOTICES.get(text) ?? text

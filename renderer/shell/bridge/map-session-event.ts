@@ -77,7 +77,7 @@ function readChange(event: SessionEvent): Change | undefined {
         userInputRequest: null,
       }
     case 'error':
-      return { status: 'failed', error: event.error, userInputRequest: null }
+      return { status: 'failed', error: explainNotice(event.error), userInputRequest: null }
     case 'typed_error':
       return { status: 'failed', error: explainFailure(event.error), userInputRequest: null }
     case 'status':

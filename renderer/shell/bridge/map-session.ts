@@ -64,15 +64,9 @@ export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
   })
 }
 
-const failureOf = ({ content, errorCode, errorTitle, errorDetails }: SessionMessage): string =>
-  errorCode
-    ? explainFailure({
-        code: errorCode,
-        title: errorTitle,
-        message: errorTitle ? content.replace(`${errorTitle}: `, '') : content,
-        details: errorDetails,
-      })
-    : content
+/** Only failures that were recognised have a title. */
+const failureOf = ({ content, errorCode: code, errorTitle: title, errorDetails: details }: SessionMessage): string =>
+  title ? explainFailure({ code, title, message: content.replace(`${title}: `, ''), details }) : explainNotice(content)
 
 function toolStatus({ toolStatus: status, isError }: SessionMessage): AITaskMessage['status'] {
   if (status === 'error' || isError) return 'error'
