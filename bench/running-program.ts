@@ -46,7 +46,11 @@ export async function runProgram(folder: string, partners = 1): Promise<RunningP
     },
   })
   const ended = once(program, 'exit')
-  const browser = await connect(portFile)
+  const hasEnded = ended.then((): never => {
+    throw new Error('The program ended before it showed its window.')
+  })
+  const browser = await Promise.race([connect(portFile), hasEnded])
+  hasEnded.catch(() => {})
   const page = browser.contexts()[0]?.pages()[0]
   if (!page) throw new Error('The program shows no page.')
   const partner = page.getByRole('button', { name: '开始任务', exact: true }).first()

@@ -34,5 +34,6 @@ export const genericChannelBridge: GenericChannelBridge = {
     for (const name of channel === undefined ? [...subscriptions.keys()] : [channel]) end(name, () => true)
   },
   send,
+  sendSync: () => undefined,
   invoke,
 }

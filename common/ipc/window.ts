@@ -31,6 +31,8 @@ export interface GenericChannelBridge {
   /** Without a channel: ends every subscription that `on` made. */
   removeAll(channel?: string): void
   send(channel: string, ...args: unknown[]): void
+  /** Answers nothing: the main process hears no messages that a page stands still for. */
+  sendSync(channel: string, ...args: unknown[]): undefined
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
 }
 

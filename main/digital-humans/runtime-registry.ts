@@ -25,8 +25,8 @@ export interface DigitalHumanRuntimeRegistry {
 
   saveDigitalHumanInstance(instance: DigitalHumanInstance): DigitalHumanInstance
   getDigitalHumanInstance(instanceId: string): DigitalHumanInstance | null
-  /** The instances of all partners, newest first. */
-  listDigitalHumanInstances(): DigitalHumanInstance[]
+  /** The instances of all partners, or of the one with this folder, newest first. */
+  listDigitalHumanInstances(workspaceRoot?: string): DigitalHumanInstance[]
 
   /** Binds the agent session; everything else in the record is derived when it is read. */
   saveSession(session: RuntimeSession): RuntimeSession

@@ -106,12 +106,15 @@ export class SqliteDigitalHumanRuntimeStore implements DigitalHumanRuntimeRegist
     return row ? toInstance(row) : null
   }
 
-  listDigitalHumanInstances(): DigitalHumanInstance[] {
+  listDigitalHumanInstances(workspaceRoot?: string): DigitalHumanInstance[] {
     return this.database
       .read(connection =>
         connection
-          .prepare<[], InstanceRow>(`${SELECT_INSTANCES} ORDER BY digital_humans.updated_at DESC, digital_humans.id`)
-          .all(),
+          .prepare<{ workspaceRoot?: string }, InstanceRow>(
+            `${SELECT_INSTANCES} ${workspaceRoot === undefined ? '' : 'WHERE workspaces.root_path = @workspaceRoot'}
+             ORDER BY digital_humans.updated_at DESC, digital_humans.id`,
+          )
+          .all({ workspaceRoot }),
       )
       .map(toInstance)
   }

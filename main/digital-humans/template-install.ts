@@ -16,11 +16,8 @@ export interface RuntimeTemplateInstall {
 /** The role of the partner whose folder this is. Of several, the newest one that has a policy counts. */
 export function findRuntimeTemplateInstall(workspaceRoot: string): RuntimeTemplateInstall | null {
   const store = getDigitalHumanRuntimeStore()
-  const folder = resolve(workspaceRoot)
-  for (const instance of store.listDigitalHumanInstances()) {
-    const { status, defaultWorkspaceRoot } = instance
-    if (status !== 'active' || !defaultWorkspaceRoot || resolve(defaultWorkspaceRoot) !== folder) continue
-    const policy = store.getPolicy(instance.runtimePolicyRef)
+  for (const instance of store.listDigitalHumanInstances(resolve(workspaceRoot))) {
+    const policy = instance.status === 'active' && store.getPolicy(instance.runtimePolicyRef)
     if (policy) return { instance, policy }
   }
   return null

@@ -94,6 +94,7 @@ const STEPS: readonly Step[] = [
   later('playwrightService'),
   step([], ({ socketService }) => registerSocketIpc(socketService)),
   step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
+  later('workflowService'),
   step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
   step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
   step([], registerAiDialogIpc),
@@ -112,6 +113,9 @@ const STEPS: readonly Step[] = [
   step(['workspaceSessionService'], ({ workspaceSessionService }) =>
     registerWorkspaceSessionIpc(workspaceSessionService),
   ),
+  later('gatewayService'),
+  later('knowledgeLibrary'),
+  later('materialLibrary'),
   later('workspaceTaskTrackingService'),
   later('digitalHumanTemplateService'),
   step(['digitalHumanRuntimeService'], ({ digitalHumanRuntimeService }) =>

@@ -38,8 +38,6 @@ export const send = (channel: string, ...args: unknown[]): void => link.tell(cha
 /** Listens for pushes; the returned function ends it. */
 export const on = (channel: string, listener: PushListener): (() => void) => link.pushes.listen(channel, listener)
 
-export const off = (channel: string, listener: PushListener): void => link.pushes.forget(channel, listener)
-
 export function once(channel: string, listener: PushListener): () => void {
   const stop = on(channel, (...args) => {
     stop()

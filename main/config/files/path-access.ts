@@ -25,11 +25,8 @@ const SENSITIVE_FILES = [
 export async function validateFilePath(filePath: string, additionalDirs: readonly string[] = []): Promise<string> {
   const path = normalize(filePath).replace(/^~/, homedir)
   if (!isAbsolute(path)) return refuse('relative', path, 'Only absolute file paths are allowed')
-  const allowedDirs = [homedir(), tmpdir(), ...additionalDirs].filter(Boolean)
-  // Windows signs in at the host of a network path as soon as the path is looked at.
-  if (/^[/\\]{2}/.test(filePath) && !allowedDirs.some(folder => isSameOrBelow(path, folder))) {
-    return refuse('outside', path, OUTSIDE_MESSAGE)
-  }
+  if (isStrangeNetworkPath(filePath, additionalDirs)) return refuse('outside', path, OUTSIDE_MESSAGE)
+  const allowedDirs = withOwnDirs(additionalDirs)
   const realPath = await realPathIfExists(path)
   // The home or temporary folder itself may be reached through a link.
   const realDirs = await Promise.all(allowedDirs.map(realPathIfExists))
@@ -45,6 +42,16 @@ export async function validateFilePath(filePath: string, additionalDirs: readonl
   traceOperation('file', 'validate.ok', { path: realPath })
   return realPath
 }
+
+/**
+ * A network path outside the allowed folders. Windows signs in at the path's host as soon as the path is looked at, so
+ * this judges the path as it is written.
+ */
+export const isStrangeNetworkPath = (filePath: string, additionalDirs: readonly string[]): boolean =>
+  /^[/\\]{2}/.test(filePath) && !withOwnDirs(additionalDirs).some(folder => isSameOrBelow(filePath, folder))
+
+const withOwnDirs = (additionalDirs: readonly string[]): string[] =>
+  [homedir(), tmpdir(), ...additionalDirs].filter(Boolean)
 
 function refuse(outcome: string, path: string, message: string): never {
   traceOperation('file', `validate.${outcome}`, { path })

@@ -1,5 +1,5 @@
-import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import {
   below,
@@ -16,7 +16,7 @@ import {
 import { findOnPath, getPathEnvKey } from './path-lists'
 
 const VERSION_CHECK_TIMEOUT_MS = 5_000
-const IS_SUPPORTED_VERSION = 'import sys; sys.exit(0 if sys.version_info >= (3, 10) else 1)'
+const VERSION_CHECK = ['-c', 'import sys; sys.exit(0 if sys.version_info >= (3, 10) else 1)']
 const MAX_PARENTS = 10
 
 /** The interpreter that virtual environments are made from: the one brought along, else the system's. */
@@ -63,23 +63,45 @@ function searchUpwards(appRoot: string | undefined, ctx: ScriptRuntimeContext): 
     .find(path => existsSync(path))
 }
 
-const foundByPath = new Map<string, string>()
-
 /** The first Python of version 3.10 or later on the search path. */
 export function resolveSystemPythonPath(baseEnv: NodeJS.ProcessEnv = process.env): string | undefined {
-  const path = baseEnv[getPathEnvKey(baseEnv)]
-  if (!path) return undefined
-  // Asking an interpreter for its version blocks for some 100 ms, and every new agent backend needs the answer.
-  const known = foundByPath.get(path)
-  if (known && existsSync(known)) return known
-
-  const names = process.platform === 'win32' ? ['python.exe', 'python3.exe'] : ['python3', 'python']
-  const found = names.flatMap(name => findOnPath(name, baseEnv)).find(python => isSupported(python, baseEnv))
-  if (found) foundByPath.set(path, found)
-  return found
+  return findSystemPythons(baseEnv).find(
+    python => knownAnswer(python) ?? remember(python, spawnSync(python, VERSION_CHECK, checkOptions(baseEnv)).status),
+  )
 }
 
-function isSupported(python: string, env: NodeJS.ProcessEnv): boolean {
-  const options = { env, timeout: VERSION_CHECK_TIMEOUT_MS, windowsHide: true, stdio: 'ignore' } as const
-  return spawnSync(python, ['-c', IS_SUPPORTED_VERSION], options).status === 0
+/** Asks the interpreters in the background, so that nobody who looks for one afterwards has to wait for the answer. */
+export async function prepareSystemPython(baseEnv: NodeJS.ProcessEnv = process.env): Promise<void> {
+  for (const python of findSystemPythons(baseEnv)) {
+    if (knownAnswer(python) ?? remember(python, await askVersion(python, baseEnv))) return
+  }
+}
+
+const findSystemPythons = (baseEnv: NodeJS.ProcessEnv): string[] =>
+  (process.platform === 'win32' ? ['python.exe', 'python3.exe'] : ['python3', 'python']).flatMap(name =>
+    findOnPath(name, baseEnv),
+  )
+
+const checkOptions = (env: NodeJS.ProcessEnv) =>
+  ({ env, timeout: VERSION_CHECK_TIMEOUT_MS, windowsHide: true, stdio: 'ignore' }) as const
+
+const askVersion = (python: string, env: NodeJS.ProcessEnv): Promise<number | null> =>
+  new Promise(resolve => {
+    const child = spawn(python, VERSION_CHECK, checkOptions(env))
+    child.once('error', () => resolve(null))
+    child.once('exit', resolve)
+  })
+
+// Asking an interpreter blocks for some 100 ms, and every new agent backend needs the answer.
+const answers = new Map<string, boolean>()
+
+/** Another version in the same place is another file. */
+const fileKey = (python: string) => `${python}:${statSync(python, { throwIfNoEntry: false })?.mtimeMs}`
+
+const knownAnswer = (python: string): boolean | undefined => answers.get(fileKey(python))
+
+/** An interpreter that was too slow or did not start gave no answer. */
+function remember(python: string, exitCode: number | null): boolean {
+  if (exitCode !== null) answers.set(fileKey(python), exitCode === 0)
+  return exitCode === 0
 }

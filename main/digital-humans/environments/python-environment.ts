@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { createLogger } from '../../shell/logging/debug-logger'
-import { resolveBasePythonPath } from './base-python'
+import { prepareSystemPython, resolveBasePythonPath } from './base-python'
 import { createVenv, type PythonEnvironmentPaths, type VenvCreation, venvState } from './create-venv'
 import { RuntimeHomeJsonFile } from './json-file'
 import { MISSING_BASE_PYTHON } from './managed-environments'
@@ -91,7 +91,7 @@ export class RuntimePythonEnvironmentService {
     const envId = this.environmentId(input)
     const pending = this.pending.get(envId)
     if (pending) return pending
-    const ensuring = this.createAndRecord(this.request(input)).finally(() => this.pending.delete(envId))
+    const ensuring = this.createAndRecord(input).finally(() => this.pending.delete(envId))
     this.pending.set(envId, ensuring)
     return ensuring
   }
@@ -104,7 +104,9 @@ export class RuntimePythonEnvironmentService {
     return this.healthFile(envId).read()
   }
 
-  private async createAndRecord(request: EnsureRequest): Promise<RuntimePythonEnsureResult> {
+  private async createAndRecord(input: RuntimePythonEnsureInput): Promise<RuntimePythonEnsureResult> {
+    await prepareSystemPython()
+    const request = this.request(input)
     const known = this.recordedAsReady(request)
     if (known) return known
     const { env, basePythonPath, childEnv, timeoutMs } = request
@@ -156,7 +158,7 @@ export class RuntimePythonEnvironmentService {
     const venvReady = venvState(env).ready
     const status = venvReady ? 'ready' : basePythonPath ? 'base-fallback' : 'unavailable'
     const ref = environmentRef(envId)
-    const manifest = this.manifestFile(envId).write({
+    const manifest: RuntimePythonEnvironmentManifest = {
       kind: 'runtime.python-env',
       id: envId,
       version: 1,
@@ -167,8 +169,8 @@ export class RuntimePythonEnvironmentService {
       status,
       createdAt: this.readManifest(envId)?.createdAt ?? startedAt,
       updatedAt: startedAt,
-    })
-    const health = this.healthFile(envId).write({
+    }
+    const health: RuntimePythonEnvironmentHealth = {
       kind: 'runtime.python-env.health',
       id: envId,
       status,
@@ -183,7 +185,9 @@ export class RuntimePythonEnvironmentService {
       requirementsFingerprint: NO_REQUIREMENTS,
       error:
         error && summarizePythonEnvError(error, [this.paths.root, env.root, env.venv, env.executable, basePythonPath]),
-    })
+    }
+    writeChange(this.manifestFile(envId), manifest, 'updatedAt')
+    writeChange(this.healthFile(envId), health, 'checkedAt')
     logger.debug('[runtime:python-env] ensured', { envId, ref, status, toBeCreated, created, error: health.error })
     return { envId, ref, manifest, health }
   }
@@ -203,6 +207,12 @@ export class RuntimePythonEnvironmentService {
       isRuntimePythonEnvironmentHealth,
     )
   }
+}
+
+/** Every app tool and every agent asks first, and each write waits for the disk: a new time alone is not worth it. */
+function writeChange<T extends object>(file: RuntimeHomeJsonFile<T | null>, value: T, time: keyof T): void {
+  const withoutTime = (record: T | null) => JSON.stringify({ ...record, [time]: undefined })
+  if (withoutTime(file.read()) !== withoutTime(value)) file.write(value)
 }
 
 const environmentRef = (envId: string) => `execution-envs/python/${envId}`

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -45,4 +45,8 @@ it('publishes a file from anywhere, but neither keys nor stored secrets', async 
     await expect(send(path)).rejects.toThrow('OSS 上传过程出错: Access denied: cannot read sensitive files')
   }
   expect(upload).toHaveBeenCalledTimes(1)
+
+  symlinkSync(join(folder, 'disk/icon.png'), join(folder, 'link.png'))
+  await page.upload({ path: join(folder, 'link.png'), name: 'a', type: 'image/png' })
+  expect(upload.mock.lastCall?.[0].path).toBe(join(folder, 'disk/icon.png'))
 })

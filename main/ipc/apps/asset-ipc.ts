@@ -1,7 +1,7 @@
-import { dirname } from 'node:path'
 import { assets } from '../../../common/ipc/channels/apps'
 import type { AssetUploadService } from '../../apps/cloud/uploads'
 import { validateFilePath } from '../../config/files/path-access'
+import { getExplicitFileSelectionAllowedDirs } from '../files/selection-grants'
 import { handleFamily } from '../handle-family'
 
 export function registerAssetIpc(service: AssetUploadService): void {
@@ -9,7 +9,8 @@ export function registerAssetIpc(service: AssetUploadService): void {
     async upload(_context, file) {
       try {
         // The file may lie anywhere, but everybody can read it afterwards: keys and stored secrets stay here.
-        return await service.upload({ ...file, path: await validateFilePath(file.path, [dirname(file.path)]) })
+        const chosenDirs = await getExplicitFileSelectionAllowedDirs(file.path)
+        return await service.upload({ ...file, path: await validateFilePath(file.path, chosenDirs) })
       } catch (error) {
         throw new Error(`OSS 上传过程出错: ${error instanceof Error ? error.message : error}`, { cause: error })
       }

@@ -4,7 +4,12 @@ import type { Workspace } from '../../../common/config/stored-config'
 import type { Session, StoredAttachment, UploadDescriptor } from '../../../common/sessions/session-types'
 import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../../agent/session-folders'
 import { inspectUploadFile, normalizeAttachmentPathCandidate } from '../../config/files/attachment-types'
-import { getAllowedDirs, sanitizeFileName, validateFilePath } from '../../config/files/path-access'
+import {
+  getAllowedDirs,
+  isStrangeNetworkPath,
+  sanitizeFileName,
+  validateFilePath,
+} from '../../config/files/path-access'
 import { validateSessionId } from '../../config/sessions/session-id'
 import { nativeImageProcessor } from '../../shell/images'
 import { shortLogHash } from '../../shell/logging/log-hash'
@@ -16,6 +21,7 @@ import {
   type FileSelectionGrant,
   getDialogSelectionGrant,
   getExplicitFileSelectionAllowedDirs,
+  hasDialogSelectionGrant,
 } from './selection-grants'
 
 const THUMBNAIL_SIZE = { width: 200, height: 200 }
@@ -56,7 +62,10 @@ export class AttachmentUploads {
   constructor(private readonly services: AttachmentServices) {}
 
   /** Null for a file that can't be attached. */
-  async inspectSelectedUploadFile(path: string, isExplicitSelection: boolean): Promise<UploadDescriptor | null> {
+  async inspectSelectedUploadFile(givenPath: string, isExplicitSelection: boolean): Promise<UploadDescriptor | null> {
+    const path = givenPath.trim()
+    const isSelected = isExplicitSelection || hasDialogSelectionGrant(path)
+    if (!isSelected && isStrangeNetworkPath(path, getAllowedDirs(this.services.sessions))) return null
     const requestedPath = normalizeAttachmentPathCandidate(path)
     const grant = await getDialogSelectionGrant(requestedPath)
     try {

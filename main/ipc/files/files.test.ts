@@ -70,6 +70,17 @@ it('takes a file from anywhere once for each time that the user picks or drops i
   expect(await openAttachmentDialog()).toEqual([])
 })
 
+it('judges a network path as it is written, before anything looks at it', async () => {
+  const { openAttachmentDialog, inspectUploadFile } = attachments()
+  const report = write('other disk/report.pdf')
+  symlinkSync(report, at('share.pdf'))
+  shell.dialogs.answerNext([report])
+  await openAttachmentDialog()
+  // Following the link would have used up what the user allowed.
+  expect(await inspectUploadFile(`/${at('share.pdf')}`)).toBeNull()
+  expect(await inspectUploadFile(`/${report}`)).toMatchObject({ name: 'report.pdf' })
+})
+
 it('never takes secrets, or a link that leads out', async () => {
   const { inspectUploadFile } = attachments()
   symlinkSync(write('other disk/plan.md'), at('home/plan.md'))

@@ -22,6 +22,10 @@ export async function addDialogSelectionGrant(path: string): Promise<void> {
   traceOperation('file', 'dialogGrant.add', { path, ...grant })
 }
 
+/** By the path as it is written; the disk isn't asked. */
+export const hasDialogSelectionGrant = (path: string): boolean =>
+  dialogSelectedAttachmentPathGrants.has(comparablePath(path))
+
 export async function getDialogSelectionGrant(path: string): Promise<FileSelectionGrant | null> {
   const keys = await getExplicitFileSelectionGrantKeys(path)
   const key = keys.find(candidate => dialogSelectedAttachmentPathGrants.has(candidate))

@@ -49,6 +49,14 @@ describe('the rules of a session', () => {
     expect(service.getRuntimePolicy('W2').runtime.source).toBe('runtime-bootstrap')
   })
 
+  it('cannot be had when the role is damaged, rather than be free of its limits', () => {
+    const { service, database, install } = partners
+    install('W1', { toolScope: { sources: [] } })
+    database.transaction(connection => connection.exec("UPDATE digital_human_policies SET policy_json = '[]'"))
+    expect(() => service.getRuntimePolicy('W1')).toThrow()
+    expect(service.getRuntimeRoleProfile('W1')).toBeNull()
+  })
+
   it('allow a role whose prompts are empty', () => {
     partners.install('W1', {}, { system: '', role: ' ' })
     expect(partners.service.getRuntimePolicy('W1')).not.toHaveProperty('systemPromptAppend')

@@ -42,12 +42,24 @@ export class RuntimePolicies implements PartnerModule<'policy'> {
   }
 
   getRuntimeRoleProfile(wkpCode: string): DigitalHumanRoleProfile | null {
-    return this.findInstall(wkpCode)?.policy.roleProfile ?? this.storage.get(wkpCode).digitalHumanRoleProfile
+    let install: RuntimeTemplateInstall | null = null
+    try {
+      install = this.findInstall(wkpCode)
+    } catch (error) {
+      log.warn('[digital-human:runtime-prompt] the role cannot be read, its profile stands in', { wkpCode }, error)
+    }
+    return install?.policy.roleProfile ?? this.storage.get(wkpCode).digitalHumanRoleProfile
   }
 
+  /** A role that cannot be read fails: without it, sessions would start free of its limits. */
   private findInstall(wkpCode: string): RuntimeTemplateInstall | null {
+    const folder = this.findFolder(wkpCode)
+    return folder === null ? null : findRuntimeTemplateInstall(folder)
+  }
+
+  private findFolder(wkpCode: string): string | null {
     try {
-      return findRuntimeTemplateInstall(requirePartnerFolder(this.workspaces, wkpCode))
+      return requirePartnerFolder(this.workspaces, wkpCode)
     } catch (error) {
       log.info('[digital-human:runtime-prompt] policy-skip', {
         wkpCode,

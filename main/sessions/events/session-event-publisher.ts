@@ -1,3 +1,4 @@
+import { pushes } from '../../../common/ipc/channels/pushes'
 import type { PushTarget, SessionEvent, SessionEventBody } from '../../../common/sessions/session-events'
 import type { SessionEventSink } from '../../shell/session-event-bridge'
 import type { ManagedSession } from '../records/managed-session'
@@ -23,7 +24,7 @@ export class SessionEventPublisher implements Service<'publisher'> {
   }
 
   publishSessionEvent(event: SessionEvent, workspaceId: string | undefined): void {
-    if (workspaceId) this.push('session:event', { to: 'workspace', workspaceId }, event)
+    if (workspaceId) this.push(pushes.sessionEvent.channel, { to: 'workspace', workspaceId }, event)
     else sessionLog.warn(`Cannot send ${event.type} event - no workspaceId`)
   }
 

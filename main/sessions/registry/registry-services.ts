@@ -30,8 +30,9 @@ export interface RegistryServices {
   }
 
   startUp: {
+    /** Doesn't wait for the sessions when there are many. */
     initialize(): Promise<void>
-    /** Fails with what made `initialize` fail. */
+    /** Completes when all stored sessions are there. Fails with what made `initialize` fail. */
     waitForInit(): Promise<void>
   }
 
@@ -45,6 +46,8 @@ export interface RegistryServices {
     load(sessionId: string): ManagedSession | null
     /** Reads the newest stored sessions of every workspace. Sessions in use stay as they are. */
     reloadSessions(): void
+    /** The same, but others can work in between when there are many. */
+    loadSessions(): Promise<void>
     getWorkspaces(): Workspace[]
     /** The newest message comes first. */
     getSessions(workspaceId?: string): Session[]

@@ -1,3 +1,4 @@
+import { setImmediate as letOthersWork } from 'node:timers/promises'
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { ListedSessionsPage, Session, SessionHeader } from '../../../common/sessions/session-types'
@@ -30,6 +31,9 @@ import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
 
 type Services = Pick<SessionServices, 'transcript' | 'watchers' | 'events'>
+
+/** Pages ask while years of sessions are read. */
+const LONGEST_HOLD_MS = 30
 
 /** The sessions that this process knows: the newest of every workspace, and each that was asked for. */
 export class SessionRegistry implements Service<'registry'> {
@@ -69,27 +73,41 @@ export class SessionRegistry implements Service<'registry'> {
     return workspace ? this.registration(workspace)(header) : null
   }
 
-  reloadSessions(): void {
+  async loadSessions(): Promise<void> {
     let count = 0
+    let pausedAt = performance.now()
     for (const workspace of this.getWorkspaces()) {
-      const { blocked, blockedFields, reason } = getLegacyDotAiSessionRootBlock({
-        workspaceRootPath: workspace.rootPath,
-      })
-      if (blocked) {
-        const workspaceRootHash = shortLogHash(workspace.rootPath)
-        const details = { workspaceRootHash, blockedFields, reason, surface: 'session-load' }
-        reportOldPath({ workspaceId: workspace.id }, details)
-        continue
+      if (performance.now() - pausedAt > LONGEST_HOLD_MS) {
+        await letOthersWork()
+        pausedAt = performance.now()
       }
-      const register = this.registration(workspace)
-      const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults.workingDirectory
-      for (const header of listSessions(workspace.rootPath)) {
-        count += 1
-        const known = this.sessions.get(header.id)
-        if (!known || !isInUse(known)) register(header, workingDirectory)
-      }
+      count += this.reloadWorkspace(workspace)
     }
-    sessionLog.info(`Loaded ${count} sessions from SQLite (metadata only)`)
+    logLoaded(count)
+  }
+
+  reloadSessions(): void {
+    logLoaded(this.getWorkspaces().reduce((count, workspace) => count + this.reloadWorkspace(workspace), 0))
+  }
+
+  private reloadWorkspace(workspace: Workspace): number {
+    const { blocked, blockedFields, reason } = getLegacyDotAiSessionRootBlock({
+      workspaceRootPath: workspace.rootPath,
+    })
+    if (blocked) {
+      const workspaceRootHash = shortLogHash(workspace.rootPath)
+      const details = { workspaceRootHash, blockedFields, reason, surface: 'session-load' }
+      reportOldPath({ workspaceId: workspace.id }, details)
+      return 0
+    }
+    const register = this.registration(workspace)
+    const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults.workingDirectory
+    const headers = listSessions(workspace.rootPath)
+    for (const header of headers) {
+      const known = this.sessions.get(header.id)
+      if (!known || !isInUse(known)) register(header, workingDirectory)
+    }
+    return headers.length
   }
 
   /** Reads the configuration once, for all sessions of the workspace that are registered with it. */
@@ -162,6 +180,8 @@ export class SessionRegistry implements Service<'registry'> {
     return { appToolsetRevision, appToolsetStale, appToolsetStaleReason }
   }
 }
+
+const logLoaded = (count: number) => sessionLog.info(`Loaded ${count} sessions from SQLite (metadata only)`)
 
 /** A record in use holds more than is stored. */
 const isInUse = ({ messagesLoaded, turnPhase, agent }: ManagedSession): boolean =>

@@ -18,10 +18,8 @@ it('lets others wait until the stored sessions are there', async () => {
 })
 
 it('fails everybody who waits when the sessions cannot be read', async () => {
-  const reloadSessions = vi.fn(() => {
-    throw new Error('disk')
-  })
-  const startUp = new SessionStartUp({ registry: { reloadSessions } } as unknown as SessionServices)
+  const loadSessions = vi.fn().mockRejectedValue(new Error('disk'))
+  const startUp = new SessionStartUp({ registry: { loadSessions } } as unknown as SessionServices)
   await expect(startUp.initialize()).rejects.toThrow('disk')
   await expect(startUp.waitForInit()).rejects.toThrow('disk')
 })

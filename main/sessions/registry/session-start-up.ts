@@ -1,8 +1,10 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import {
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
 } from '../../config/llm/llm-migrations'
+import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
 import { reinitializeAuth } from '../settings/provider-auth'
 import { InitGate } from './init-gate'
@@ -11,7 +13,7 @@ import { InitGate } from './init-gate'
 export class SessionStartUp implements Service<'startUp'> {
   private readonly gate = new InitGate()
 
-  constructor(private readonly services: Pick<SessionServices, 'registry'>) {}
+  constructor(private readonly services: Pick<SessionServices, 'registry' | 'unread'>) {}
 
   waitForInit(): Promise<void> {
     return this.gate.wait()
@@ -25,9 +27,22 @@ export class SessionStartUp implements Service<'startUp'> {
       // The keys of earlier connections are gone when this returns. The check behind it may ask the provider, which no
       // window has to wait for, and logs its own failures.
       reinitializeAuth().catch(() => {})
-      this.services.registry.reloadSessions()
-      this.gate.markReady()
+      const loading = this.loadSessions()
+      // Few sessions are there at once; the window doesn't wait for those of years.
+      await Promise.race([loading, nextTurn()])
     } catch (error) {
+      this.gate.markFailed(error)
+      throw error
+    }
+  }
+
+  private async loadSessions(): Promise<void> {
+    try {
+      await this.services.registry.loadSessions()
+      this.gate.markReady()
+      this.services.unread.emitUnreadSummaryChanged()
+    } catch (error) {
+      sessionLog.error('Failed to read the stored sessions:', error)
       this.gate.markFailed(error)
       throw error
     }

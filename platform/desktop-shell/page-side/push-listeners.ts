@@ -5,14 +5,9 @@ export class PushListeners {
 
   listen(channel: string, listener: Listener): () => void {
     // A new function each time, so that one listener subscribed twice ends separately.
-    const entry: Listener & { original?: Listener } = (...args) => listener(...args)
-    entry.original = listener
+    const entry: Listener = (...args) => listener(...args)
     this.channels.set(channel, [...(this.channels.get(channel) ?? []), entry])
-    return () => this.keep(channel, other => other !== entry)
-  }
-
-  forget(channel: string, listener: Listener): void {
-    this.keep(channel, entry => !('original' in entry) || entry.original !== listener)
+    return () => this.end(channel, entry)
   }
 
   deliver(channel: string, args: unknown[]): void {
@@ -26,8 +21,8 @@ export class PushListeners {
     }
   }
 
-  private keep(channel: string, wanted: (entry: Listener) => boolean): void {
-    const rest = (this.channels.get(channel) ?? []).filter(wanted)
+  private end(channel: string, entry: Listener): void {
+    const rest = (this.channels.get(channel) ?? []).filter(other => other !== entry)
     if (rest.length > 0) this.channels.set(channel, rest)
     else this.channels.delete(channel)
   }

@@ -74,7 +74,7 @@ it.each([
   ],
   ['Compare prices · 1 个错误', [tool('Task', 'error', task)], finished],
   ['步骤已完成 · 2 个错误', [tool('Read', 'error'), tool('Read', 'error'), tool('Read')], finished],
-  ['正在开始...', [], running],
+  ['启动中...', [], running],
 ])('says "%s" of a turn', (text, activities, turn: typeof running & { intent?: string; isInterrupted?: boolean }) => {
   const { intent, isStreaming, hasResponse, isComplete, isInterrupted = false } = turn
   expect(getPreviewText(activities, intent, isStreaming, hasResponse, isComplete, isInterrupted)).toBe(text)
