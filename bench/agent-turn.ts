@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentBackend } from '../main/agent/backend/backend-types'
 import type { AgentBed } from '../main/agent/testing/agent-bed'
 import type { Measurement } from './measurement'
 
+/** Every session has these. */
+const SKILLS = join(import.meta.dirname, '../resources/bundled-skills')
 const STARTS = 15
 const DELTAS = 100
 const FLOOD = 10_000
@@ -17,7 +20,7 @@ export async function measureAgentTurn(): Promise<Measurement[]> {
   const { openAgentBed } = await import('../main/agent/testing/agent-bed')
   const bed = await openAgentBed()
   try {
-    const agent = await bed.createAgent('bench')
+    const agent = await bed.createAgent('bench', { envOverrides: { KORVANE_BUILTIN_SKILLS_DIR: SKILLS } })
     return [await measureStart(bed, agent), await measureDelay(bed, agent), await measureHold(bed, agent)]
   } finally {
     await bed.close()

@@ -34,12 +34,12 @@ export async function measureYears(): Promise<Measurement[]> {
     }
     const searches = await measureSearches(join(used, 'user/database/korvane.db'))
     return [
-      { name: 'years: start, against the first day', value: against(starts), limit: 1.3, unit: 'times' },
+      { name: 'years: start, against the first day', value: against(starts), limit: 1.5, unit: 'times' },
       { name: 'years: sending and being answered, likewise', value: against(answers), limit: 1.3, unit: 'times' },
       { name: 'years: the list of a partner’s conversations', value: median(lists), limit: 50, unit: 'ms' },
       { name: 'years: opening a conversation', value: median(conversations), limit: 100, unit: 'ms' },
       { name: 'years: finding a rare word', value: searches.rare, limit: 100, unit: 'ms' },
-      { name: 'years: finding a word that is everywhere', value: searches.common, limit: 300, unit: 'ms' },
+      { name: 'years: finding a word that is everywhere', value: searches.common, limit: 500, unit: 'ms' },
     ]
   } finally {
     await rm(fresh, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

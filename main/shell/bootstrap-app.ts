@@ -1,4 +1,5 @@
 import { desktopShell } from '../../platform/desktop-shell/main'
+import { explainFullDisk } from '../store/full-disk'
 import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-layout'
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
 import { closeStore, registerAppLifecycle } from './lifecycle'
@@ -73,7 +74,8 @@ async function start(): Promise<void> {
   }
 }
 
-function showBootstrapFailure(error: unknown): void {
+function showBootstrapFailure(failure: unknown): void {
+  const error = explainFullDisk(failure)
   const message = (error instanceof Error ? error.message : String(error)).trim()
   try {
     desktopShell().app.showErrorBox('Korvane 启动失败', message || '应用无法完成启动初始化。')

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { explainFullDisk } from './full-disk'
 
 /** Replaces a file as a whole: a crash or a full disk leaves the old content or the new, never a part. */
 export async function writeFileAtomic(
@@ -20,7 +21,7 @@ export async function writeFileAtomic(
     await rename(temporaryPath, path)
   } catch (error) {
     await rm(temporaryPath, { force: true })
-    throw error
+    throw explainFullDisk(error)
   }
   await syncFolder(dirname(path))
 }

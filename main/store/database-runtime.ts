@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { CLEAN_FORMAT_APPLICATION_ID, replaceUnmarkedDatabase } from './database-file'
+import { explainFullDisk } from './full-disk'
 import { CORE_SCHEMA_TABLES } from './schema/core-tables'
 import { LATEST_SCHEMA_VERSION, runSchemaMigrations } from './schema/migrations'
 
@@ -66,19 +67,20 @@ export class DatabaseRuntime {
 
   /** Runs the operation without a transaction: each statement commits on its own. */
   read<T>(operation: (connection: Connection) => T): T {
-    return operation(this.openConnection())
+    const connection = this.openConnection()
+    return withPlainFailure(() => operation(connection))
   }
 
   /** Several reads see one consistent state. */
   readTransaction<T>(operation: (connection: Connection) => T): T {
     this.openConnection()
-    return this.inTransaction.deferred(operation) as T
+    return withPlainFailure(() => this.inTransaction.deferred(operation) as T)
   }
 
   /** Commits when the operation returns; undoes all its writes and rethrows when it throws. */
   transaction<T>(operation: (connection: Connection) => T): T {
     this.openConnection()
-    return this.inTransaction.immediate(operation) as T
+    return withPlainFailure(() => this.inTransaction.immediate(operation) as T)
   }
 
   checkIntegrity(): IntegrityResult {
@@ -94,6 +96,14 @@ export class DatabaseRuntime {
   private openConnection(): Connection {
     if (!this.isOpen) throw new Error('SQLite database is closed')
     return this.connection
+  }
+}
+
+function withPlainFailure<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    throw explainFullDisk(error)
   }
 }
 

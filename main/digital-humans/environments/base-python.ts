@@ -13,7 +13,7 @@ import {
   resolveResourcesPath,
   type ScriptRuntimeContext,
 } from './bundled-interpreters'
-import { findOnPath, getPathEnvKey } from './path-lists'
+import { findOnPath } from './path-lists'
 
 const VERSION_CHECK_TIMEOUT_MS = 5_000
 const VERSION_CHECK = ['-c', 'import sys; sys.exit(0 if sys.version_info >= (3, 10) else 1)']
@@ -71,7 +71,8 @@ export function resolveSystemPythonPath(baseEnv: NodeJS.ProcessEnv = process.env
 }
 
 /** Asks the interpreters in the background, so that nobody who looks for one afterwards has to wait for the answer. */
-export async function prepareSystemPython(baseEnv: NodeJS.ProcessEnv = process.env): Promise<void> {
+export async function prepareBasePython(baseEnv: NodeJS.ProcessEnv): Promise<void> {
+  if (resolveBundledPythonPath({}, baseEnv)) return
   for (const python of findSystemPythons(baseEnv)) {
     if (knownAnswer(python) ?? remember(python, await askVersion(python, baseEnv))) return
   }

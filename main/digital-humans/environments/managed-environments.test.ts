@@ -122,11 +122,14 @@ it('puts the managed Node first, under the name that the search path has', () =>
 })
 
 describe('installs', () => {
-  it('run one after the other, also when the first hangs', { timeout: 60_000 }, async () => {
+  it('run one after the other in each language, also when the first hangs', { timeout: 60_000 }, async () => {
     const install = (name: string, timeoutMs?: number) =>
       installManagedDependencies({ language: 'node', packages: [name], baseEnv, timeoutMs })
     const hanging = install(npmPackage('hanging', { install: 'sleep 60' }), 4_000)
     const next = install(npmPackage('tiny', {}))
+    script('envs/python/default/.venv/bin/python', '')
+    const python = installManagedDependencies({ language: 'python3', packages: ['hello'], baseEnv })
+    expect(await Promise.race([python, hanging])).toMatchObject({ language: 'python3' })
     await expect(hanging).rejects.toThrow('Dependency installation timed out after 4000ms')
     await next
     const { node } = getManagedExecutionEnvironmentPaths(baseEnv)

@@ -60,6 +60,16 @@ describe('the Python of digital humans', () => {
     await expect.poll(() => service.readManifest('default')?.status).toBe('ready')
   })
 
+  it('is looked up without asking an interpreter or writing a file again', async () => {
+    writeFileSync(join(folder, 'python3'), `#!/bin/sh\necho run >> "${folder}/runs"\n`, { mode: 0o755 })
+    const service = new RuntimePythonEnvironmentService(paths, times('t1', 't2', 't3'))
+    const { manifest } = await service.ensureDefaultAsync()
+    expect(manifest.pythonPath).toBe(join(folder, 'python3'))
+    expect(service.ensureDefault().health).toMatchObject({ status: 'base-fallback', checkedAt: 't2' })
+    expect(service.readHealth('default')?.checkedAt).toBe('t1')
+    expect(readFileSync(join(folder, 'runs'), 'utf8')).toBe('run\n')
+  })
+
   it('says in one short line why it could not be made', async () => {
     const service = new RuntimePythonEnvironmentService(paths)
     const basePythonPath = basePython(`echo "cannot write\n  $3: ${'x'.repeat(300)}" >&2; exit 1`)

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { createLogger } from '../../shell/logging/debug-logger'
-import { prepareSystemPython, resolveBasePythonPath } from './base-python'
+import { prepareBasePython, resolveBasePythonPath } from './base-python'
 import { createVenv, type PythonEnvironmentPaths, type VenvCreation, venvState } from './create-venv'
 import { RuntimeHomeJsonFile } from './json-file'
 import { MISSING_BASE_PYTHON } from './managed-environments'
@@ -105,7 +105,7 @@ export class RuntimePythonEnvironmentService {
   }
 
   private async createAndRecord(input: RuntimePythonEnsureInput): Promise<RuntimePythonEnsureResult> {
-    await prepareSystemPython()
+    await prepareBasePython(this.childEnvironment(input))
     const request = this.request(input)
     const known = this.recordedAsReady(request)
     if (known) return known
@@ -118,11 +118,11 @@ export class RuntimePythonEnvironmentService {
   }
 
   private request(input: RuntimePythonEnsureInput): EnsureRequest {
-    const { baseEnv, createIfMissing = false, timeoutMs, ...options } = { ...this.defaults, ...input }
+    const { createIfMissing = false, timeoutMs, ...options } = { ...this.defaults, ...input }
     const envId = this.environmentId(input)
     const env = this.paths.pythonEnv(envId)
     mkdirSync(env.root, { recursive: true })
-    const childEnv = { ...process.env, ...baseEnv }
+    const childEnv = this.childEnvironment(input)
     const basePython = options.basePythonPath || resolveBasePythonPath({}, childEnv)
     return {
       envId,
@@ -133,6 +133,10 @@ export class RuntimePythonEnvironmentService {
       timeoutMs,
       startedAt: this.now(),
     }
+  }
+
+  private childEnvironment(input: RuntimePythonEnsureInput): NodeJS.ProcessEnv {
+    return { ...process.env, ...{ ...this.defaults, ...input }.baseEnv }
   }
 
   private environmentId(input: RuntimePythonEnsureInput): string {

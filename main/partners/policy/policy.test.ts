@@ -53,7 +53,7 @@ describe('the rules of a session', () => {
     const { service, database, install } = partners
     install('W1', { toolScope: { sources: [] } })
     database.transaction(connection => connection.exec("UPDATE digital_human_policies SET policy_json = '[]'"))
-    expect(() => service.getRuntimePolicy('W1')).toThrow()
+    expect(() => service.getRuntimePolicy('W1')).toThrow('Corrupt JSON in policy:')
     expect(service.getRuntimeRoleProfile('W1')).toBeNull()
   })
 

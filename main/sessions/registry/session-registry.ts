@@ -1,4 +1,4 @@
-import { setImmediate as letOthersWork } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { ListedSessionsPage, Session, SessionHeader } from '../../../common/sessions/session-types'
@@ -32,8 +32,9 @@ import type { Service, SessionServices } from '../session-services'
 
 type Services = Pick<SessionServices, 'transcript' | 'watchers' | 'events'>
 
-/** Pages ask while years of sessions are read. */
+/** Years of sessions are read while the first window comes up, which needs most of the time for itself. */
 const LONGEST_HOLD_MS = 30
+const PAUSE_MS = 120
 
 /** The sessions that this process knows: the newest of every workspace, and each that was asked for. */
 export class SessionRegistry implements Service<'registry'> {
@@ -78,7 +79,7 @@ export class SessionRegistry implements Service<'registry'> {
     let pausedAt = performance.now()
     for (const workspace of this.getWorkspaces()) {
       if (performance.now() - pausedAt > LONGEST_HOLD_MS) {
-        await letOthersWork()
+        await pause(PAUSE_MS)
         pausedAt = performance.now()
       }
       count += this.reloadWorkspace(workspace)
