@@ -35,6 +35,9 @@ export function bootstrapApp(): void {
 function configureAppShell(): void {
   const { app } = desktopShell()
   configureElectronLog()
+  // Node would end the program, and all work in it, for one forgotten promise or one broken socket.
+  process.on('unhandledRejection', reason => log.error('[bootstrap] unhandled rejection:', reason))
+  process.on('uncaughtException', error => log.error('[bootstrap] uncaught exception:', error))
   const mode = resolveCompatibilityMode()
   if (mode) {
     enableCompatibilityMode(mode)

@@ -85,6 +85,18 @@ it('is saved by a retry, after which the application sees one response', async (
   await program.close()
 })
 
+it.each([
+  'max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens for claude-3-5-sonnet-20241022',
+  'Range of max_tokens should be [1, 8192]',
+])('asks for no more than the model can give, once it has heard "%s"', async error => {
+  const program = await startTestProgram({ status: 400, error }, { tools: [{ name: 'Nothing', input: {} }] }, 'Done.')
+  const { result } = await program.ask('Hi.')
+  expect(result).toMatchObject({ is_error: false, result: 'Done.' })
+  expect(program.model.requests.map(({ body }) => body.max_tokens)).toEqual([32_000, 8192, 8192])
+  expect(existsSync(join(program.folder, 'api-error.json'))).toBe(false)
+  await program.close()
+})
+
 it('journals every attempt and keeps credentials out of all files but the conversation', async () => {
   const key = 'test-key-of-the-agent'
   const program = await startTestProgram(

@@ -5,6 +5,7 @@ import { buildProxyErrorMessage, looksLikeHtmlPayload } from '../../main/agent/e
 import type { ApiResponse, ApiStreamEvent } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
 import { customHeaders, messagesAddress, setting } from './environment'
+import { learnOutputLimit, withinOutputLimit } from './output-limit'
 import { installProviderRecorder, type RecordedCall } from './provider-recorder'
 import type { MessagesRequest } from './request-body'
 import { ResponseAssembly } from './response-assembly'
@@ -31,11 +32,12 @@ export async function streamResponse(
 ): Promise<ApiResponse> {
   const recorder = installProviderRecorder()
   const url = messagesAddress(surroundings.env)
-  const json = JSON.stringify(request.body)
   let first: RecordedCall | undefined
   let lastFailure: ApiFailure | undefined
   for (let attempt = 1; ; attempt++) {
-    const call = recorder.startCall({ url, body: request.body, json, attempt, first, retryReason: lastFailure?.text })
+    const body = withinOutputLimit(request.body)
+    const json = JSON.stringify(body)
+    const call = recorder.startCall({ url, body, json, attempt, first, retryReason: lastFailure?.text })
     first ??= call
     try {
       const response = await sendOnce(url, json, request, surroundings, call, onEvent)
@@ -45,6 +47,10 @@ export async function streamResponse(
       surroundings.signal.throwIfAborted()
       if (!(error instanceof ApiFailure)) throw error
       call.failed(error)
+      if (error.isAboutContent && learnOutputLimit(body, error.message)) {
+        lastFailure = error
+        continue
+      }
       const wait = RETRY_PAUSES_MS[attempt - 1]
       if (!error.canRetry || wait === undefined) {
         recorder.recordFailure(surroundings.sessionId, error)

@@ -21,7 +21,6 @@ import {
   setPermissionMode,
 } from '../../permissions/modes/mode-manager'
 import { PermissionManager } from '../../permissions/modes/permission-manager'
-import { getMiniAgentSystemPrompt } from '../../tools/prompts/system-prompt'
 import type { SpawnSessionHelp, SpawnSessionResult } from '../../tools/session-server/session-tool-callbacks'
 import type { AgentEvent } from '../events/agent-event'
 import { PromptBuilder } from '../prompt/prompt-builder'
@@ -287,10 +286,6 @@ export abstract class BaseAgent implements AgentBackend {
       mcpServerKeys: enabled ? ['session'] : [],
       minimizeThinking: enabled,
     }
-  }
-
-  getMiniSystemPrompt(): string {
-    return getMiniAgentSystemPrompt(this.config.workspace.rootPath)
   }
 
   buildRecoveryContext(): string | null {

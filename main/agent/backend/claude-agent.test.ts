@@ -38,6 +38,9 @@ it('signs in with what the program was started with, where the connection says s
   } as const
   addLlmConnection({ ...connection, slug: 'own', authType: 'environment', defaultModel: 'm' })
   process.env.ANTHROPIC_API_KEY = 'started-with'
+  // An agent with a key of its own takes the other one out of the environment.
+  await bed.createAgent('s0')
+  expect(process.env.ANTHROPIC_API_KEY).toBeUndefined()
   await readTurn((await bed.createAgent('s1', {}, 'own')).chat('Hi'))
   expect(bed.model.requests[0]?.headers['x-api-key']).toBe('started-with')
 })

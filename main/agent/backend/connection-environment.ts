@@ -18,16 +18,20 @@ const BEDROCK_VARIABLES = ['CLAUDE_CODE_USE_BEDROCK', 'AWS_BEARER_TOKEN_BEDROCK'
 
 type Environment = Record<string, string>
 
+/** Credentials that were in this process's environment. */
+const takenCredentials: Environment = {}
+
 /** Keeps keys that the program was started with from all its children. Each agent has its own in its overrides. */
 export function removeInheritedConnection(): void {
+  Object.assign(takenCredentials, inheritedCredentials())
   for (const name of [...CONNECTION_VARIABLES, ...BEDROCK_VARIABLES]) delete process.env[name]
 }
 
-/** For connections that live on what the program was started with. An agent program inherits none of it by itself. */
+/** For connections that live on what the program was started with, also after another one has removed it. */
 export const inheritedCredentials = (): Environment =>
   Object.fromEntries(
     CREDENTIALS.flatMap(name => {
-      const value = process.env[name]
+      const value = process.env[name] || takenCredentials[name]
       return value ? [[name, value]] : []
     }),
   )

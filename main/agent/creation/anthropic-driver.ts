@@ -3,6 +3,7 @@ import type { LlmConnection } from '../../../common/config/llm-connection'
 import { DEFAULT_MODEL, getModelContextWindow } from '../../../common/model-catalogue'
 import { type ConnectionTestResult, validateAnthropicConnection } from '../../config/agent-program/connection-test'
 import type { CredentialManager } from '../../config/credentials/credential-manager'
+import { inheritedCredentials } from '../backend/connection-environment'
 import { endpointOf } from '../errors/diagnostics'
 import { getValidClaudeOAuthToken } from '../oauth/claude-oauth-token'
 import { requestProvider } from '../provider-request'
@@ -99,7 +100,7 @@ export async function validateStoredConnection(
       key = { oauthToken: await storedKey() }
       break
     case 'environment':
-      key = { apiKey: process.env.ANTHROPIC_API_KEY }
+      key = { apiKey: inheritedCredentials().ANTHROPIC_API_KEY }
       if (!key.apiKey) return failed('ANTHROPIC_API_KEY environment variable not set')
       break
     case 'none':

@@ -1,4 +1,5 @@
 import type { LangfuseGeneration, LangfuseGenerationAttributes } from '@langfuse/tracing'
+import { redactKnownCredentials } from './redaction'
 import type { Environment } from './trace-context'
 
 export interface TraceLogger {
@@ -25,12 +26,7 @@ const SECRET_JSON_MEMBER =
 
 /** The last look at what is sent out. Payloads have been sanitised before. */
 export const maskSensitiveTraceData = ({ data }: { data: unknown }): unknown =>
-  typeof data !== 'string'
-    ? data
-    : data
-        .replace(SECRET_JSON_MEMBER, '$1"[REDACTED]"')
-        .replace(/\bBearer\s+[A-Za-z0-9._~+/=-]+/gi, 'Bearer [REDACTED]')
-        .replace(/\b[sp]k-(?:lf|ant|proj)-[\w-]+/g, '[REDACTED_KEY]')
+  typeof data !== 'string' ? data : redactKnownCredentials(data.replace(SECRET_JSON_MEMBER, '$1"[REDACTED]"'))
 
 let currentUserId: () => string | undefined = () => undefined
 

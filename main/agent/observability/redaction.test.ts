@@ -16,6 +16,8 @@ describe('sensitive keys', () => {
 describe('credentials in texts', () => {
   it.each([
     ['sent bearer abc.def-1 to the server', 'sent Bearer [REDACTED] to the server'],
+    ['Invalid bearer token. Sign in again.', 'Invalid bearer token. Sign in again.'],
+    ['Bearer token.abc-1', 'Bearer [REDACTED]'],
     ['Authorization: Basic dXNlcjpw', 'Authorization: Basic [REDACTED]'],
     [`key ${key('pk-lf-', 8)}, done`, 'key [REDACTED_KEY], done'],
     [`key ${key('sk-', 16)}`, 'key [REDACTED_KEY]'],

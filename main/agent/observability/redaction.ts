@@ -21,11 +21,18 @@ export function isSensitiveKey(key: string): boolean {
   return SENSITIVE_KEYS.has(name) || SENSITIVE_ENDINGS.some(ending => name.endsWith(ending))
 }
 
+/** "Invalid bearer token" is a provider's reason and holds no token. */
+const BEARER_TOKEN = /\bBearer\s+(?!tokens?(?:[^\w.~+/=-]|\.?$|\.\s))[A-Za-z0-9._~+/=-]+/gi
+const PROVIDER_KEY = /\b[sp]k-(?:lf|ant|proj)-[\w-]+/g
+
+/** Masks what is a credential for certain. */
+export const redactKnownCredentials = (text: string): string =>
+  text.replace(BEARER_TOKEN, `Bearer ${MASK}`).replace(PROVIDER_KEY, '[REDACTED_KEY]')
+
+/** Masks everything that looks like a credential, now and then an ordinary word too. */
 export const redactCredentialText = (text: string): string =>
-  text
-    .replace(/\bBearer\s+[A-Za-z0-9._~+/=-]+/gi, `Bearer ${MASK}`)
+  redactKnownCredentials(text)
     .replace(/\bBasic\s+[A-Za-z0-9+/=]+/gi, `Basic ${MASK}`)
-    .replace(/\b[sp]k-(?:lf|ant|proj)-[\w-]+/g, '[REDACTED_KEY]')
     .replace(/\bsk-[\w-]{16,}/g, '[REDACTED_KEY]')
 
 export const hashBytes = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')

@@ -3,9 +3,9 @@ import type { ErrorAction, ErrorCode } from '../../../common/sessions/typed-erro
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connections'
 import type { BackendConfig } from '../backend/backend-types'
 import { type ErrorDiagnosticsInput, runErrorDiagnostics } from '../errors/diagnostics'
+import { RETRY } from '../errors/error-definitions'
 import type { AgentEvent } from '../events/agent-event'
 
-const RETRY: ErrorAction = { key: 'r', label: 'Retry', action: 'retry' }
 const SETTINGS: Omit<ErrorAction, 'label'> = { key: 's', command: '/settings', action: 'settings' }
 
 /** Looks for the reason why the agent program failed, and tells it with the program's last output. */

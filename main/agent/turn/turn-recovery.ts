@@ -1,3 +1,4 @@
+import { RETRY } from '../errors/error-definitions'
 import { includesAny, isRootSkipPermissionsError } from '../errors/error-vocabulary'
 import { parseError } from '../errors/parse-error'
 import type { AgentEvent, AgentEventOf } from '../events/agent-event'
@@ -112,7 +113,7 @@ const NO_USABLE_ANSWER: AgentEvent = {
     details: [
       'For LiteLLM gateways, disable raw Qwen thinking tags or map reasoning_content separately from final content.',
     ],
-    actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
+    actions: [RETRY],
     canRetry: true,
     originalError: 'reasoning-only assistant response',
   },

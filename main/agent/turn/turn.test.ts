@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { AbortReason, type SourcePool } from '../backend/backend-types'
 import type { AgentBed } from '../testing/agent-bed'
@@ -73,6 +74,18 @@ it('waits for the user, and asks no more for what is always allowed', async () =
   expect(bed.model.requests[5]?.lastText).toContain('exists')
 })
 
+it('opens its sandbox for what an allowed command changes elsewhere', async () => {
+  const elsewhere = mkdtempSync(join(tmpdir(), 'korvane-elsewhere-'))
+  onTestFinished(() => rmSync(elsewhere, { recursive: true }))
+  const file = join(elsewhere, 'notes.txt')
+  bed = await openAgentBed(bash(`echo new > ${file}`), 'Changed.')
+  const agent = await bed.createAgent('s1')
+  agent.setPermissionMode('ask')
+  agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, true)
+  await readTurn(agent.chat('Change it'))
+  expect(readFileSync(file, 'utf8')).toBe('new\n')
+})
+
 it('gives messages to the model with its next tool call, or gives them back', async () => {
   let steer = (_text: string) => {}
   bed = await openAgentBed(
@@ -99,6 +112,25 @@ it('gives messages to the model with its next tool call, or gives them back', as
     { type: 'complete' },
   ])
   expect(agent.redirect('Over')).toBe(false)
+})
+
+it('keeps messages for the main conversation while a subagent works', async () => {
+  let steer = () => {}
+  bed = await openAgentBed(
+    { tools: [{ name: 'Task', input: { description: 'Look', prompt: 'Look around' } }] },
+    () => {
+      steer()
+      return bash('true')
+    },
+    'All is well.',
+    bash('true'),
+    'Done.',
+  )
+  const agent = await bed.createAgent('s1')
+  steer = () => expect(agent.redirect('Hurry')).toBe(true)
+  await readTurn(agent.chat('Work'))
+  const texts = bed.model.requests.map(({ lastText }) => lastText.includes('Hurry'))
+  expect(texts).toEqual([false, false, false, false, true])
 })
 
 it('stops with everything that runs, and works in the next turn', async () => {

@@ -17,23 +17,37 @@ export class AuthService {
     return this.repository.getUserProfile()
   }
 
-  setProfile(profile: AuthProfile): void {
-    const previous = this.repository.getUserProfile()
+  /** Tells whether the user has signed in anew, that is, whether there is another token. */
+  setProfile(profile: AuthProfile): boolean {
+    const previous = this.takePreviousProfile()
     this.repository.setUserProfile(profile)
     const latest = this.repository.getUserProfile()
+    const isNewLogin = Boolean(latest?.token) && latest?.token !== previous?.token
     if (!shouldReloadScheduler(previous, latest)) {
       log.info('[AuthService] user profile updated without scheduler reload')
-      return
+      return isNewLogin
     }
     log.info(
       `[AuthService] scheduler reload required previousUser=${previous?.id ?? 'none'} currentUser=${latest?.id ?? 'none'}` +
         ` previousToken=${previous?.token ? 'set' : 'empty'} currentToken=${latest?.token ? 'set' : 'empty'}`,
     )
     this.scheduledWork?.reload()
+    return isNewLogin
   }
 
   clearProfile(): void {
     this.repository.clearUserProfile()
+  }
+
+  /** One that can't be read, such as one sealed on another machine, must not keep the user from signing in again. */
+  private takePreviousProfile(): AuthProfile | null {
+    try {
+      return this.repository.getUserProfile()
+    } catch (error) {
+      log.warn('[AuthService] replaces the stored profile:', error instanceof Error ? error.message : error)
+      this.repository.clearUserProfile()
+      return null
+    }
   }
 }
 

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
@@ -77,6 +77,16 @@ afterEach(() => {
 
 const STARTED = ['queue true', 'tasks on', 'scheduler on', 'gateway on']
 const STOPPED = ['scheduler off', 'tasks off', 'queue false', 'waiting off', 'run W1 off', 'gateway off']
+
+it('lets a user in whose stored profile can no longer be read', async () => {
+  await account().setProfile({ id: 1, token: 'first' })
+  writeFileSync(join(fixture.folder, 'security/auth/profile.json'), 'sealed elsewhere')
+  await expect(account().getProfile()).rejects.toThrow('Auth profile is unavailable')
+  steps = []
+  await account().setProfile({ id: 1, token: 'second' })
+  expect(await account().getProfile()).toEqual({ id: 1, token: 'second' })
+  expect(steps).toContain('model on')
+})
 
 describe('work in the user’s name', () => {
   it('runs from the confirmed login to its end, and stops only what was scheduled', async () => {

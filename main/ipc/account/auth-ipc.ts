@@ -54,10 +54,7 @@ export function registerAuthIpc(services: AccountServices): void {
   handleFamily(auth, {
     getProfile: () => authService.getProfile(),
     async setProfile(_context, profile) {
-      const previousToken = storedToken()
-      authService.setProfile(profile)
-      const token = storedToken()
-      if (token && token !== previousToken) await renewAccountModel()
+      if (authService.setProfile(profile)) await renewAccountModel()
       return {}
     },
     async verified() {

@@ -1,4 +1,6 @@
 import { writeFileSync } from 'node:fs'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { startTestProgram, type TestProgram } from '../testing/test-program'
@@ -42,6 +44,21 @@ it('keeps a sandboxed shell running from one query to the next', async () => {
   expect(texts.at(-2)).toContain('Status: running\\nlistening')
   expect(texts.at(-1)).toContain(`Ended ${id}`)
   await program.close()
+})
+
+it('reads web pages side by side', async () => {
+  const waiting: ServerResponse[] = []
+  const site = createServer((_request, response) => {
+    if (waiting.push(response) === 2) for (const page of waiting) page.end('A page')
+  })
+  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve))
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const call = { name: 'WebFetch', input: { url } }
+  const program = await startTestProgram({ tools: [call, call] }, 'Read.')
+  await program.ask('Read both.', { tools: PRESET, allowedTools: ['WebFetch'] })
+  expect(results(program)).toEqual(['"A page"', '"A page"'])
+  await program.close()
+  site.close()
 })
 
 it('searches only what may be read, on the web with the endpoint, and in subagents', async () => {

@@ -73,6 +73,8 @@ export class ChromiumPage implements ShellPage {
   }
 
   async load(url: string): Promise<void> {
+    // Without waiting for the answer, a quick page would have loaded before the browser tells of it.
+    await this.command('Page.enable')
     await this.placeStartScript(url)
     this.leaving = 'allowed'
     const { loaderId, errorText } = await this.command<{ loaderId?: string; errorText?: string }>('Page.navigate', {
@@ -184,11 +186,9 @@ export class ChromiumPage implements ShellPage {
     browser.on<{ targetId: string; status: string; errorCode: number }>('Target.targetCrashed', event => {
       if (isMain(event.targetId)) this.recover(event.status, event.errorCode)
     })
-    // Sent directly, so that it comes before the first load, which already waits for the target.
-    const ignoreEnd = () => {}
-    session.send('Page.enable').catch(ignoreEnd)
     if (this.options.scripts === false) {
-      session.send('Emulation.setScriptExecutionDisabled', { value: true }).catch(ignoreEnd)
+      // Sent directly, so that it comes before the first load, which already waits for the target.
+      session.send('Emulation.setScriptExecutionDisabled', { value: true }).catch(() => {})
     }
   }
 
@@ -205,7 +205,11 @@ export class ChromiumPage implements ShellPage {
       parts.push(`if (${isOurPage}) (shellStart => {\n${bridge}\n})(${JSON.stringify(start)})`)
     }
     if (this.startScript) this.background('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.startScript })
-    if (parts.length === 0) return
+    if (parts.length === 0) {
+      // A busy browser changes the document before it has read `Page.enable`, and then never reports the change.
+      await this.command('Page.enable')
+      return
+    }
     const { identifier } = await this.command<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (self === top) {\n${parts.join('\n')}\n}`,
     })

@@ -1,7 +1,14 @@
-import { parsePatchFiles, registerCustomTheme, resolveTheme } from '@pierre/diffs'
+import {
+  getFiletypeFromFileName,
+  parsePatchFiles,
+  registerCustomTheme,
+  resolveTheme,
+  setLanguageOverride,
+} from '@pierre/diffs'
 import { FileDiff } from '@pierre/diffs/react'
 import { type CSSProperties, useMemo } from 'react'
 import { cn } from '../../ui'
+import { isValidLanguage } from '../markdown/languages'
 import type { RichBlockProps } from './rich-block'
 import { ensureUnifiedDiffFormat } from './unified-diff'
 
@@ -62,4 +69,6 @@ export default function DiffView({ code, className }: RichBlockProps) {
 
 // The viewer would move lines beside others that look alike; a diff is read as it was written.
 const read = (code: string) =>
-  parsePatchFiles(ensureUnifiedDiffFormat(code), { disableLineMatching: true }).flatMap(({ files }) => files)
+  parsePatchFiles(ensureUnifiedDiffFormat(code), { disableLineMatching: true })
+    .flatMap(({ files }) => files)
+    .map(file => (isValidLanguage(getFiletypeFromFileName(file.name)) ? file : setLanguageOverride(file, 'text')))

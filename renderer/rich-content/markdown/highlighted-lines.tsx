@@ -2,7 +2,7 @@ import { memo, useEffect, useRef, useState } from 'react'
 import { cn } from '../../ui'
 import { type CodePiece, ColouredPieces } from './coloured-pieces'
 import type { CodeTheme, ColourLines } from './highlighter'
-import { type KnownLanguage, resolveLanguage } from './languages'
+import { resolveLanguage } from './languages'
 import { useReadOn } from './use-read-on'
 
 interface HighlightedLinesProps {
@@ -79,7 +79,7 @@ const Piece = memo(function Piece({
 })
 
 /** `settled` once it is known whether there are colours. */
-function useColours(language: KnownLanguage | 'text', theme: CodeTheme) {
+function useColours(language: string, theme: CodeTheme) {
   const key = `${theme} ${language}`
   const [loaded, setLoaded] = useState<{ key: string; colour?: ColourLines }>()
   const colour = loadedColours.get(key)
@@ -96,7 +96,7 @@ function useColours(language: KnownLanguage | 'text', theme: CodeTheme) {
 
 const loadedColours = new Map<string, ColourLines>()
 
-async function fetchColours(key: string, language: KnownLanguage, theme: CodeTheme) {
+async function fetchColours(key: string, language: string, theme: CodeTheme) {
   try {
     // The highlighter is large, and most answers hold no code.
     const { loadColours } = await import('./highlighter')

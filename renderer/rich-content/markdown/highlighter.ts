@@ -1,9 +1,8 @@
 import { createHighlighterCoreSync, type GrammarState } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
-import { bundledLanguages } from 'shiki/langs'
 import githubDark from 'shiki/themes/github-dark.mjs'
 import githubLight from 'shiki/themes/github-light.mjs'
-import type { KnownLanguage } from './languages'
+import { bundledLanguages } from './grammars'
 
 export type CodeTheme = 'light' | 'dark'
 
@@ -30,8 +29,10 @@ const highlighter = createHighlighterCoreSync({
 const LONGEST_LINE = 5_000
 
 /** Fetches a language's grammar on its first use. */
-export async function loadColours(language: KnownLanguage, theme: CodeTheme): Promise<ColourLines> {
-  await highlighter.loadLanguage(bundledLanguages[language])
+export async function loadColours(language: string, theme: CodeTheme): Promise<ColourLines> {
+  const grammar = bundledLanguages[language]
+  if (!grammar) throw new Error('There are no colours for this language')
+  await highlighter.loadLanguage(grammar)
   const themeName = `github-${theme}`
   const plain = highlighter.getTheme(themeName).fg.toLowerCase()
   return (text, state) => {

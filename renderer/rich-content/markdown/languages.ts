@@ -1,4 +1,4 @@
-import { bundledLanguages, bundledLanguagesInfo } from 'shiki/langs'
+import { bundledLanguages, GRAMMARS } from './grammars'
 
 /** The language of a file in the code viewer, by the ending of its path. */
 export const LANGUAGE_MAP: Readonly<Record<string, string>> = {
@@ -81,20 +81,18 @@ export function detectLanguage(content: string): string {
   return /^```(\w+)/.exec(content)?.[1] ?? 'markdown'
 }
 
-export type KnownLanguage = keyof typeof bundledLanguages
-
 const resolveAlias = (language: string) => lookUp(LANGUAGE_ALIASES, language) ?? language
 
 export const isValidLanguage = (language: string) => has(bundledLanguages, resolveAlias(language))
 
-/** The language whose colours a text gets, if there are any. */
-export function resolveLanguage(language?: string, filePath?: string): KnownLanguage | 'text' {
+/** The language whose colours a text gets, or "text", which has none. */
+export function resolveLanguage(language?: string, filePath?: string): string {
   const name = resolveAlias((language || (filePath ? getLanguageFromPath(filePath) : 'text')).toLowerCase())
-  return isValidLanguage(name) ? (name as KnownLanguage) : 'text'
+  return isValidLanguage(name) ? name : 'text'
 }
 
 /** How people write the language's name: "TypeScript" for "ts". */
 export function languageName(language: string): string {
   const id = resolveAlias(language.toLowerCase())
-  return bundledLanguagesInfo.find(info => info.id === id || info.aliases?.includes(id))?.name ?? language
+  return GRAMMARS.find(grammar => grammar.id === id || grammar.aliases.includes(id))?.name ?? language
 }

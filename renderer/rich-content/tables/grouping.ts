@@ -58,7 +58,7 @@ export function computeNumericGranularities(values: readonly number[], type: Amo
   return [
     { label: 'Exact', value: 'exact' },
     ...Array.from(widths, width => ({
-      label: type === 'percent' ? `${formatCompact(withoutNoise(width * 100))}%` : bound(width, type),
+      label: bound(width, type),
       value: String(width),
     })),
   ]
@@ -109,7 +109,7 @@ function periodOf(date: Date, granularity: string) {
 }
 
 const bound = (number: number, type: AmountType) =>
-  type === 'percent' ? `${Math.round(number * 100)}%` : `${type === 'currency' ? '$' : ''}${formatCompact(number)}`
+  type === 'percent' ? `${withoutNoise(number * 100)}%` : `${type === 'currency' ? '$' : ''}${formatCompact(number)}`
 
 /** A moment in milliseconds. A date without a time is that day wherever the user is. */
 export function readDate(value: unknown): number | undefined {
@@ -128,13 +128,10 @@ const UNITS = [
   { size: 1e3, letter: 'K' },
 ]
 
-/** A number in as few signs as its place in a range needs. */
+/** A bound of a range in few signs, and never rounded: two ranges with one name would become one group. */
 export function formatCompact(number: number): string {
-  const magnitude = Math.abs(number)
-  const unit = UNITS.find(({ size }) => magnitude >= size)
-  if (unit) return (number / unit.size).toFixed(magnitude >= 10 * unit.size ? 0 : 1).replace(/\.0$/, '') + unit.letter
-  if (magnitude >= 1) return String(Math.round(number))
-  return magnitude >= 0.01 ? number.toFixed(2) : String(number)
+  const unit = UNITS.find(({ size }) => Math.abs(number) >= size)
+  return unit ? withoutNoise(number / unit.size) + unit.letter : String(withoutNoise(number))
 }
 
 const withoutNoise = (number: number) => Number(number.toPrecision(12))

@@ -2,7 +2,7 @@ import { strFromU8, unzipSync } from 'fflate'
 import { describe, expect, it } from 'vitest'
 import { colAlign, isNumericValue, readNumber, type TableColumn } from './cell-values'
 import { tableToCsv, tableToMarkdown } from './export-text'
-import { bucketValue, computeDateGranularities, computeGranularityOptions, formatCompact, readDate } from './grouping'
+import { bucketValue, computeDateGranularities, computeGranularityOptions, readDate } from './grouping'
 import { groupRows, nextSort, sortRows } from './sort-and-group'
 import { joinTable, parseDataFile, parseTableFence } from './table-source'
 import { buildWorkbook, colIndexToLetter } from './workbook'
@@ -122,7 +122,11 @@ describe('grouping', () => {
     [0.15, 'percent', '0.05', '15%–20%'],
     [1200, 'currency', '1000', '$1K–$2K'],
     [-5, 'number', '50', '-50–0'],
-    [1.2, 'number', '0.5', '1–2'],
+    [1.2, 'number', '0.5', '1–1.5'],
+    [1_060, 'number', '50', '1.05K–1.1K'],
+    [-1_500, 'currency', '500', '$-1.5K–$-1K'],
+    [0.1062, 'percent', '0.005', '10.5%–11%'],
+    [2_500_000_000, 'number', '1000000000', '2B–3B'],
     [0.152, 'percent', 'exact', '15.2%'],
     ['1,200', 'number', '50', '1,200'],
     [null, 'date', 'day', '—'],
@@ -137,17 +141,6 @@ describe('grouping', () => {
     expect(readDate('2024-02-01T10:00:00Z')).toBe(Date.UTC(2024, 1, 1, 10))
     expect([readDate('12'), readDate(null), readDate('2024-13-45T99:00')]).toEqual([undefined, undefined, undefined])
   })
-
-  it.each([
-    [12_340_000_000, '12B'],
-    [1_500_000, '1.5M'],
-    [9_999, '10K'],
-    [-1_500, '-1.5K'],
-    [999_999, '1000K'],
-    [2.5, '3'],
-    [0.5, '0.50'],
-    [0.005, '0.005'],
-  ])('%d is short for %s', (number, expected) => expect(formatCompact(number)).toBe(expected))
 })
 
 describe('export', () => {
