@@ -24,11 +24,11 @@ export async function measureYears(): Promise<Measurement[]> {
       for (const [name, folder] of Object.entries({ used, fresh }) as ['used' | 'fresh', string][]) {
         const program = await runProgram(folder)
         starts[name].push(program.shownAfter)
-        answers[name].push(await measureAnswer(program))
         if (name === 'used') {
           lists = lists.concat(await measureLists(program))
           conversations = conversations.concat(await measureConversations(program, run))
         }
+        answers[name].push(await measureAnswer(program))
         await program.quit()
       }
     }

@@ -1,4 +1,5 @@
 import { isWorkspaceContentPreviewKind, type WorkspaceContentPreviewKind } from './content/preview-kind'
+import { decodeUriText } from './decode-uri-text'
 
 // A prompt refers to things of the partner by tokens in its text: "[skill:pdf]", "[agent:weekly-report]",
 // "[app:A1|name=Invoices]", "[artifact:id|title=Report|kind=pdf]". There is no other channel for them.
@@ -29,14 +30,7 @@ const APP_TOKEN = /^\[app:([^|\]]+)\|name=([^\]]*?)(?:\|icon=([^\]]*))?\]$/
 export const encodeTokenPart = (value: string): string =>
   encodeURIComponent(value.replace(/\p{Surrogate}/gu, '\u{FFFD}'))
 
-/** A part that was escaped badly, or not at all, is taken as it stands. */
-export function decodeTokenPart(value: string): string {
-  try {
-    return decodeURIComponent(value)
-  } catch {
-    return value
-  }
-}
+export const decodeTokenPart = decodeUriText
 
 export function formatArtifactMention({ artifactId, title, kind, source }: ArtifactMention): string {
   const parts = [encodeTokenPart(artifactId), `title=${encodeTokenPart(title)}`, `kind=${encodeTokenPart(kind)}`]

@@ -8,6 +8,8 @@ import { markdownText } from './markdown-text.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const wanted = process.argv.slice(2)
+// Else Vite sets "development", and a page that a measurement builds gets the slow React.
+process.env.NODE_ENV = 'production'
 await build()
 
 // It stays open: most measurements load more modules while they run.

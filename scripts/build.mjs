@@ -91,6 +91,9 @@ async function buildBridge(vite, plugins) {
 }
 
 async function buildPages(vite, plugins) {
+  // Whoever builds may be a test, with an environment of its own. The pages are for people, in React's fast form.
+  const { NODE_ENV } = process.env
+  process.env.NODE_ENV = 'production'
   const pagePlugins = existsSync(join(root, 'renderer/vite-plugins.mjs'))
     ? (await import(pathToFileURL(join(root, 'renderer/vite-plugins.mjs')).href)).default()
     : []
@@ -100,6 +103,8 @@ async function buildPages(vite, plugins) {
     root: join(root, 'renderer'),
     build: { target: 'chrome120', outDir: join(dist, 'pages'), emptyOutDir: true, chunkSizeWarningLimit: 5000 },
   })
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV
+  else process.env.NODE_ENV = NODE_ENV
 }
 
 function stateOf(sources) {

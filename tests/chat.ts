@@ -20,7 +20,7 @@ export const chatJourney = (name: string, walk: (page: Page, machine: Machine) =
     expect(machine.errors).toEqual([])
   }, 120_000)
 
-async function signIn(machine: Machine): Promise<Page> {
+export async function signIn(machine: Machine): Promise<Page> {
   const page = await machine.open()
   await page.getByRole('tab', { name: '手机验证码登录' }).click()
   await page.getByRole('textbox', { name: '手机号' }).fill(PHONE)

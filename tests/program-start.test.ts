@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
@@ -92,6 +93,19 @@ it('starts once for each user, answers its page and quits in order', async () =>
   const database = new Database(databaseFile)
   expect(database.pragma('user_version', { simple: true })).toBe(13)
   database.close()
+})
+
+it('brings a large file to its page as it is', async () => {
+  const path = join(userData, 'home/film.mp4')
+  await mkdir(join(userData, 'home'))
+  const film = randomBytes(30 * 1024 * 1024)
+  await writeFile(path, film)
+  start()
+  const digest = `aiApi.readFileBinary(${JSON.stringify(path)})
+    .then(bytes => crypto.subtle.digest('SHA-256', bytes))
+    .then(digest => [...new Uint8Array(digest)])`
+  const expected = [...createHash('sha256').update(film).digest()]
+  await vi.waitFor(async () => expect(await askPage(digest)).toEqual(expected), PATIENCE)
 })
 
 it('leaves the database of a newer version alone and says so', async () => {

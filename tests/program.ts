@@ -12,8 +12,10 @@ const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
 /** The built program as a user has it, on an empty machine with a cloud of its own. */
 export class Machine {
   readonly errors: string[] = []
+  /** What the program has written to the terminal since its start. Without a screen, its error boxes stand there. */
+  complaints = ''
   private browser?: Browser
-  private stopProgram = async () => {}
+  private stopProgram: (signal?: NodeJS.Signals) => Promise<void> = async () => {}
 
   private constructor(
     readonly folder: string,
@@ -32,7 +34,8 @@ export class Machine {
   /** Starts the program and shows its window's page. */
   async open(): Promise<Page> {
     const program = spawn(process.execPath, [PROGRAM], {
-      stdio: 'ignore',
+      // With a channel to its starter, the program leaves its new start after a sign-out to the test.
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
       env: {
         ...process.env,
         HOME: join(this.folder, 'home'),
@@ -47,9 +50,13 @@ export class Machine {
       },
     })
     const ended = once(program, 'exit')
+    this.complaints = ''
+    program.stderr?.on('data', text => {
+      this.complaints += text
+    })
     const portFile = join(this.userData, 'chromium/DevToolsActivePort')
-    this.stopProgram = async () => {
-      program.kill('SIGTERM')
+    this.stopProgram = async (signal = 'SIGTERM') => {
+      program.kill(signal)
       await ended
       await rm(portFile, { force: true })
     }
@@ -66,9 +73,9 @@ export class Machine {
     )
   }
 
-  async quit() {
+  async quit(signal?: NodeJS.Signals) {
     await this.browser?.close()
-    await this.stopProgram()
+    await this.stopProgram(signal)
     this.stopProgram = async () => {}
   }
 

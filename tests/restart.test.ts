@@ -1,6 +1,16 @@
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
-import { answered, button, chatJourney, conversation, newConversation, openList, openPartner, say } from './chat'
+import {
+  answered,
+  button,
+  chatJourney,
+  conversation,
+  newConversation,
+  openList,
+  openPartner,
+  say,
+  signIn,
+} from './chat'
 
 chatJourney('finds everything again after a restart', async (page, machine) => {
   await say(page, '列一个待办清单')
@@ -39,4 +49,19 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
   await openPartner(last)
   await conversation(last).getByText('从前有一座山').waitFor()
   await conversation(last).getByText('已中断').waitFor()
+})
+
+chatJourney('keeps what was said just before signing out', async (page, machine) => {
+  await say(page, '列一个待办清单')
+  await button(page, '停止生成').waitFor()
+  await button(page, '账号与设置').click()
+  await page.getByRole('menuitem', { name: '退出登录' }).click()
+  const ended = page.waitForEvent('close')
+  await button(page, '退出').click()
+  await ended
+  await machine.quit()
+
+  const again = await signIn(machine)
+  await openPartner(again)
+  await conversation(again).getByText('列一个待办清单').waitFor()
 })

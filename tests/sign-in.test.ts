@@ -1,8 +1,9 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { build } from '../scripts/build.mjs'
+import { button, composer, PHONE, signIn } from './chat'
 import { Machine } from './program'
 
 let machine: Machine
@@ -17,21 +18,13 @@ afterEach(async () => {
 })
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const frame = (page: Page) => page.getByRole('navigation', { name: '主导航' })
 const signInForm = (page: Page) => page.getByRole('heading', { name: '登录' })
 const newestCode = () => machine.cloud.inbox.read()[0]?.code ?? expect.fail('No code was sent.')
 
 it('lets a newcomer in by code, finds the login again, waits for the cloud and notices an expired login', async () => {
-  let page = await machine.open()
-  await page.getByRole('tab', { name: '手机验证码登录' }).click()
-  await field(page, '手机号').fill('13800138000')
-  await button(page, '获取验证码').click()
-  await page.getByText('验证码已发送到您的手机').waitFor()
-  // The cursor waits in the code's field.
-  await page.keyboard.type(newestCode())
-  await page.keyboard.press('Enter')
-  await frame(page).waitFor()
+  let page = await signIn(machine)
+  await page.getByRole('heading', { name: '我的数字伙伴' }).waitFor()
 
   await machine.quit()
   await machine.restartCloud(async () => {
@@ -44,6 +37,68 @@ it('lets a newcomer in by code, finds the login again, waits for the cloud and n
   machine.cloud.switches.expireLogins()
   await page.reload()
   await signInForm(page).waitFor()
+})
+
+it('is worked by keyboard alone, from signing in to signing out', async () => {
+  const page = await machine.open()
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  /** What lies between changes while the page loads, so nobody can count the steps. */
+  const goTo = (control: Locator, key = 'Tab') =>
+    expect
+      .poll(
+        async () => {
+          await press(key)
+          return control.evaluate(element => element.matches(':focus'))
+        },
+        { timeout: 10_000 },
+      )
+      .toBe(true)
+
+  await signInForm(page).waitFor()
+  await press('Shift+Tab', 'ArrowRight')
+  await page.getByRole('tab', { name: '手机验证码登录', selected: true }).waitFor()
+  await press('Tab')
+  await page.keyboard.type(PHONE)
+  await press('Tab', 'Tab', 'Enter')
+  await page.getByText('验证码已发送到您的手机').waitFor()
+  await page.keyboard.type(newestCode())
+  await press('Enter')
+
+  await goTo(button(page, '开始任务'))
+  await press('Enter')
+  await composer(page).waitFor()
+  await goTo(button(page, '账号与设置'))
+  await press('Enter')
+  await goTo(page.getByRole('menuitem', { name: '退出登录' }), 'ArrowDown')
+  await press('Enter')
+  await goTo(button(page, '退出'))
+  const ended = page.waitForEvent('close')
+  await press('Enter')
+  await ended
+  await machine.quit()
+  await signInForm(await machine.open()).waitFor()
+})
+
+it('signs out when the login expires, whether the page or the main process notices it', async () => {
+  let page = await signIn(machine)
+  await button(page, '创建').click()
+  await field(page, '数字伙伴名称').fill('周报')
+  machine.cloud.switches.expireLogins()
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: '登录已过期' }).waitFor()
+  // Nobody answers.
+  await page.waitForEvent('close')
+  await machine.quit()
+
+  page = await signIn(machine)
+  await button(page, '创建').waitFor()
+  machine.cloud.switches.expireLogins()
+  await page.evaluate("aiApi.ensureManagedLlmConnection('test').catch(() => {})")
+  const ended = page.waitForEvent('close')
+  await page.getByRole('dialog', { name: '登录已过期' }).getByRole('button', { name: '确认' }).click()
+  await ended
 })
 
 it('remembers a password without leaving it or the login in clear anywhere', async () => {

@@ -36,8 +36,10 @@ function configureAppShell(): void {
   const { app } = desktopShell()
   configureElectronLog()
   // Node would end the program, and all work in it, for one forgotten promise or one broken socket.
-  process.on('unhandledRejection', reason => log.error('[bootstrap] unhandled rejection:', reason))
-  process.on('uncaughtException', error => log.error('[bootstrap] uncaught exception:', error))
+  process.on('unhandledRejection', reason => {
+    log.error('[bootstrap] unhandled rejection:', reason instanceof Error ? reason.stack : reason)
+  })
+  process.on('uncaughtException', error => log.error('[bootstrap] uncaught exception:', error.stack))
   const mode = resolveCompatibilityMode()
   if (mode) {
     enableCompatibilityMode(mode)

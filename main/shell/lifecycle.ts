@@ -1,6 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { shutdownDebugTracing } from '../agent/observability/provider-call-export'
+import { copyClosedDatabase } from '../store/rescue/keep-database-copy'
+import { getAppStorageLayout } from '../store/storage-layout'
 import { registerGpuProcessRecovery } from './gpu-fallback'
 import { log } from './logging/product-log'
 import type { AppBootstrapContext } from './wiring/context'
@@ -52,6 +54,7 @@ export function closeStore({ outboxDispatcher, databaseRuntime }: AppBootstrapCo
   try {
     outboxDispatcher.stop()
     databaseRuntime.close()
+    copyClosedDatabase(getAppStorageLayout())
   } catch (error) {
     log.error(failureMessage, error)
   }

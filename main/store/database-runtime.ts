@@ -15,8 +15,8 @@ export interface IntegrityResult {
 
 const BUSY_TIMEOUT_MS = 5000
 
-/** Reading a larger file through would be felt at each start. Its daily copy is checked instead. */
-const MOST_BYTES_CHECKED_AT_START = 16 * 1024 * 1024
+/** So much is read or copied in a moment. A larger file isn't checked at each start; its daily copy is. */
+export const SMALL_DATABASE_BYTES = 16 * 1024 * 1024
 
 /** Owns the one connection to the application's database and lends it to operations, which run synchronously. */
 export class DatabaseRuntime {
@@ -115,7 +115,7 @@ function normalizeDatabasePath(filePath: string): string {
 }
 
 function checkIntegrity(connection: Connection, { skipsLargeFile = false } = {}): IntegrityResult {
-  const isSkipped = skipsLargeFile && sizeOf(connection) > MOST_BYTES_CHECKED_AT_START
+  const isSkipped = skipsLargeFile && sizeOf(connection) > SMALL_DATABASE_BYTES
   const rows = isSkipped ? [['ok']] : (connection.prepare('PRAGMA quick_check').raw().all() as unknown[][])
   const findings = rows.flat().map(String)
   const tables = new Set(connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all())

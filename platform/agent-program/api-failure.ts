@@ -65,6 +65,11 @@ export class ApiFailure extends Error {
     return [400, 413, 422].includes(this.details.status ?? 0)
   }
 
+  /** The conversation holds more than the model can take in. */
+  get isTooLong(): boolean {
+    return this.isAboutContent && /too long|context (?:length|window|limit)/i.test(this.message)
+  }
+
   get code(): AssistantErrorCode {
     const { status } = this.details
     if (status === undefined || status >= 500) return 'server_error'

@@ -1,5 +1,6 @@
 import type { ApiMessage, RequestBlock } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
+import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
 import { roomForConversation } from './request-body'
 
@@ -50,6 +51,26 @@ export async function compactWhenFull(scope: QueryScope, conversation: Conversat
     await compactConversation(scope, conversation)
   } catch (error) {
     if (!(error instanceof ApiFailure)) throw error
+  }
+}
+
+/**
+ * For a request that was refused as too long: nobody knows the windows of all models. False when it would not help.
+ */
+export async function makeRoom(scope: QueryScope, conversation: Conversation): Promise<boolean> {
+  const { store, model } = conversation
+  if (store.messages(model).length < 2) return false
+  const question = store.openQuestion
+  if (question) store.withdrawLastUserMessage()
+  try {
+    await compactConversation(scope, conversation)
+    installProviderRecorder().forgetFailure()
+    return true
+  } catch (error) {
+    if (!(error instanceof ApiFailure)) throw error
+    return false
+  } finally {
+    if (question) store.addUserMessage(question)
   }
 }
 

@@ -5,7 +5,11 @@ import { writeAiObservabilityEvent } from '../../main/agent/observability/journa
 import { hashText, redactCredentialText } from '../../main/agent/observability/redaction'
 import type { ProviderCallTraceContext } from '../../main/agent/observability/trace-context'
 import { debugLog } from '../../main/agent/side-files/interceptor-log'
-import { mergeAndWriteMetadata, writeCapturedApiError } from '../../main/agent/side-files/session-side-files'
+import {
+  getLastApiError,
+  mergeAndWriteMetadata,
+  writeCapturedApiError,
+} from '../../main/agent/side-files/session-side-files'
 import type { ApiResponse, ResponseBlock } from '../agent-sdk/messages-api'
 import type { ApiFailure } from './api-failure'
 import { configFolderOf, secretsOf, setting } from './environment'
@@ -58,6 +62,11 @@ export class ProviderRecorder {
       writeCapturedApiError({ status, statusText, message, timestamp: Date.now() })
     }
     this.logError(sessionId, { error: { type: errorType, message }, request_id: requestId })
+  }
+
+  /** Another request has saved the turn, so nobody is to be told of the failure. */
+  forgetFailure(): void {
+    getLastApiError()
   }
 
   /** The application looks here for the reason of every error that it is told. */

@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { AbortError, createToolServer, tool } from '../agent-sdk'
@@ -143,5 +143,17 @@ describe('compaction', () => {
     expect(full.messages).toContainEqual(expect.objectContaining({ subtype: 'compact_boundary' }))
     expect(said(5)).toEqual([expect.stringMatching(/^user: .*SUMMARY TWO \| Sure\?$/s)])
     expect(readFileSync(join(program.folder, 'sessions', `${resume}.jsonl`), 'utf8')).toContain('I am Ada.')
+  })
+
+  it('makes room when the endpoint finds the conversation too long', async () => {
+    const tooLong = { status: 400, error: "This model's maximum context length is 65536 tokens." }
+    program = await startTestProgram('Hello Ada.', tooLong, 'SUMMARY', 'Ada.', tooLong, tooLong)
+    const { result } = await program.ask('I am Ada.')
+    const resume = result.session_id
+    expect((await program.ask('Who am I?', { resume })).result).toMatchObject({ is_error: false, result: 'Ada.' })
+    expect(said(4)).toEqual([expect.stringMatching(/^user: .*SUMMARY \| Who am I\?$/s)])
+    expect(existsSync(join(program.folder, 'api-error.json'))).toBe(false)
+    // Without a summary the refusal counts.
+    expect((await program.ask('Sure?', { resume })).result).toMatchObject({ is_error: true })
   })
 })

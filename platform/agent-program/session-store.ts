@@ -74,6 +74,13 @@ export class SessionStore {
     this.append({ type: 'assistant', id, model, content, contextTokens: input_tokens + cached + output_tokens })
   }
 
+  /** The user's message that waits for an answer; nothing while the results of tools do. */
+  get openQuestion(): RequestBlock[] | undefined {
+    const last = this.entries.at(-1)
+    if (last?.type !== 'user' || last.content.some(block => block.type === 'tool_result')) return undefined
+    return last.content
+  }
+
   /** Takes back what the endpoint refused, so that the conversation can go on without it. */
   withdrawLastUserMessage(): void {
     const last = this.entries.at(-1)
@@ -134,14 +141,21 @@ export function openSession(
   return { id, store, isForkPointFound: isFound }
 }
 
+/** Nothing for a line that is damaged: the conversation goes on without it. */
 function parseEntry(line: string): SessionEntry | undefined {
   if (!line) return undefined
   try {
-    // Every whole line was written by this class.
-    return JSON.parse(line) as SessionEntry
+    const entry: Partial<SessionEntry> | null = JSON.parse(line)
+    return isWhole(entry) ? entry : undefined
   } catch {
     return undefined
   }
+}
+
+/** The blocks of a message are as this class wrote them. */
+function isWhole(entry: Partial<SessionEntry> | null): entry is SessionEntry {
+  if (entry?.type === 'user' || entry?.type === 'assistant') return Array.isArray(entry.content)
+  return entry?.type === 'summary' ? typeof entry.text === 'string' : entry?.type === 'withdrawn'
 }
 
 const IMAGE_TOKENS = 1_600

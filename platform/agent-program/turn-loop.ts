@@ -1,7 +1,7 @@
 import type { ApiResponse, RequestBlock, ResponseBlock, ToolUseBlock } from '../agent-sdk/messages-api'
 import type { SdkToolResultBlock } from '../agent-sdk/types'
 import { ApiFailure, streamResponse } from './api-client'
-import { compactWhenFull } from './compaction'
+import { compactWhenFull, makeRoom } from './compaction'
 import { isToolUse } from './history'
 import { apiTools } from './offered-tools'
 import type { Conversation, QueryScope } from './query-scope'
@@ -56,7 +56,7 @@ const answerCalls = async (scope: QueryScope, conversation: Conversation, calls:
     ? calls.map(call => failed(call, INTERRUPTED))
     : runToolCalls(scope, conversation, calls)
 
-async function nextResponse(scope: QueryScope, conversation: Conversation): Promise<ApiResponse> {
+async function nextResponse(scope: QueryScope, conversation: Conversation, mayMakeRoom = true): Promise<ApiResponse> {
   const { env, sessionId, options, usage } = scope
   const { model, store, signal, parentToolUseId } = conversation
   const relay = new ResponseRelay(scope, conversation)
@@ -70,6 +70,9 @@ async function nextResponse(scope: QueryScope, conversation: Conversation): Prom
   } catch (error) {
     keepPart()
     if (!(error instanceof ApiFailure)) throw error
+    if (mayMakeRoom && error.isTooLong && (await makeRoom(scope, conversation))) {
+      return await nextResponse(scope, conversation, false)
+    }
     if (error.isAboutContent) store.withdrawLastUserMessage()
     // What a proxy's page says is no error of the API; the result alone tells it.
     if (parentToolUseId === null && !error.details.isHtmlPage) await relay.fail(error.code, error.text)

@@ -5,7 +5,7 @@ import { type ChildFrame, type ParentFrame, type ProgramOptions, readFrames, wri
 import type { HookEventName, McpServerStatus, Query, QueryOptions, SdkMessage, SdkUserMessage } from './types'
 
 /** How long the event loop may be held by messages that have piled up. */
-const HOLD_MS = 8
+const HOLD_MS = 4
 /** What the program may take after its `result` to write its last files. */
 const GOODBYE_MS = 5_000
 

@@ -24,7 +24,11 @@ import { type Cloud, startCloud } from './server'
 let folder: string
 let cloud: Cloud
 let token: string
-const start = () => startCloud({ port: 0, dataFolder: folder, controlSecret: 'control', modelPace: 0 })
+let openedPage = ''
+const openPage = (address: string) => {
+  openedPage = address
+}
+const start = () => startCloud({ port: 0, dataFolder: folder, controlSecret: 'control', modelPace: 0, openPage })
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'korvane-cloud-'))
@@ -119,6 +123,16 @@ describe('an account', () => {
     for (const secret of [annsToken, password]) expect(files.some(file => file.includes(secret))).toBe(false)
     if (process.platform !== 'win32') expect(statSync(join(folder, 'settings.json')).mode & 0o777).toBe(0o600)
   })
+})
+
+it('opens the page with the codes by an address that works once', async () => {
+  await cloud.close()
+  cloud = await start()
+  await ask(account.sendCode, { type: 1, phone: '13800000003' })
+  expect(openedPage).not.toContain(cloud.inbox.secret)
+  const page = await fetch(openedPage)
+  expect([page.url, page.status]).toEqual([cloud.inboxUrl, 200])
+  expect((await fetch(openedPage)).status).toBe(404)
 })
 
 describe('the door', () => {

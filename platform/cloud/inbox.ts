@@ -32,8 +32,20 @@ export class Inbox {
   private readonly messages: SentMessage[] = []
   private readAt = 0
 
-  /** `openPage` shows the page to the user who waits for a code. */
-  constructor(private readonly openPage: () => void) {}
+  private ticket = ''
+
+  /** `openPage` shows the page to the user who waits for a code, by an address with a ticket. */
+  constructor(private readonly openPage: (ticket: string) => void) {}
+
+  /**
+   * Other users of this computer can read the browser's command line, so that the page's own address must not stand
+   * there. Each ticket leads to it once.
+   */
+  takeTicket(ticket: string): boolean {
+    if (!this.ticket || ticket !== this.ticket) return false
+    this.ticket = ''
+    return true
+  }
 
   send(to: string, purpose: InboxMessage['purpose']): void {
     const last = this.latest(to)
@@ -43,7 +55,9 @@ export class Inbox {
     const code = String(randomInt(1_000_000)).padStart(6, '0')
     this.messages.unshift({ to, purpose, code, sentAt: Date.now(), isUsed: false, wrongTries: 0 })
     this.messages.splice(MOST_MESSAGES)
-    if (Date.now() - this.readAt > WATCHED_WITHIN_MS) this.openPage()
+    if (Date.now() - this.readAt <= WATCHED_WITHIN_MS) return
+    this.ticket = randomBytes(18).toString('base64url')
+    this.openPage(this.ticket)
   }
 
   /** Each code serves once. Only the last one of an address counts. */

@@ -81,7 +81,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const dataService = new DataService(accounts, keys)
   const socket = new CloudSocket(accounts)
   const switches = new Switches(accounts, partners, apps, socket, model)
-  const inbox = new Inbox(() => openPage(inboxUrl))
+  const inbox = new Inbox(ticket => openPage(`${baseUrl}/open-inbox/${ticket}`))
   const inboxUrl = `${baseUrl}/inbox/${inbox.secret}`
 
   const routes: Route[] = [
@@ -98,6 +98,14 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     '/oauth2/token': (request, response) => dataService.exchangeToken(request, response),
     '/mcp': (request, response) => dataService.serve(request, response),
     '/update-feed': (_, response) => void response.writeHead(204).end(),
+    '/open-inbox/': (_, response, url) => {
+      const isInvited = inbox.takeTicket(url.pathname.replace('/open-inbox/', ''))
+      response.writeHead(isInvited ? 303 : 404, {
+        'cache-control': 'no-store',
+        ...(isInvited && { location: inboxUrl }),
+      })
+      response.end()
+    },
     [`/inbox/${inbox.secret}`]: (request, response) => serveInbox(inbox, request, response),
     ...(controlSecret && {
       [`/control/${controlSecret}`]: async (request: IncomingMessage, response: ServerResponse) => {

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext } from 'react'
 import { pageGlobals } from '../shell/bridge/bridge'
+import { TooltipDelay } from '../ui'
 import { isProgramFile } from './links/link-target'
 
 /** What a host lets rich views do with files and addresses. A view hides what is missing. */
@@ -19,14 +20,20 @@ export interface PlatformActions {
 const NOTHING: PlatformActions = {}
 const PlatformContext = createContext(NOTHING)
 
-/** Keep one record for the life of a view: a new one makes every block read its file again. */
+const TOOLTIPS_AFTER = 300
+
+/** Surrounds rich content. Keep one record for the life of a view: a new one makes every block read its file again. */
 export const PlatformProvider = ({
   actions = NOTHING,
   children,
 }: {
   actions?: PlatformActions
   children?: ReactNode
-}) => <PlatformContext value={actions}>{children}</PlatformContext>
+}) => (
+  <PlatformContext value={actions}>
+    <TooltipDelay value={TOOLTIPS_AFTER}>{children}</TooltipDelay>
+  </PlatformContext>
+)
 
 export const usePlatform = () => useContext(PlatformContext)
 

@@ -231,6 +231,14 @@ describe('notices', () => {
     expect(sessions.events).toMatchObject([{ type: 'error', error: 'API Error 401: Unauthorized' }])
   })
 
+  it('leave what the answer had said until then', async () => {
+    await play({ type: 'text_delta', text: 'Half of it', turnId: 'a' }, { type: 'error', message: 'fetch failed' })
+    expect(session.messages.map(({ role, content }) => [role, content])).toEqual([
+      ['assistant', 'Half of it'],
+      ['error', 'fetch failed'],
+    ])
+  })
+
   it('that only echo a stop are dropped', async () => {
     await play({ type: 'error', message: 'Request was aborted.' })
     services.turnState.handOff(session)

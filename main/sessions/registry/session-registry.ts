@@ -34,7 +34,7 @@ type Services = Pick<SessionServices, 'transcript' | 'watchers' | 'events'>
 
 /** Years of sessions are read while the first window comes up, which needs most of the time for itself. */
 const LONGEST_HOLD_MS = 30
-const PAUSE_MS = 120
+const PAUSE_MS = 300
 
 /** The sessions that this process knows: the newest of every workspace, and each that was asked for. */
 export class SessionRegistry implements Service<'registry'> {

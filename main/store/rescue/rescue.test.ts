@@ -1,4 +1,3 @@
-import { execFile } from 'node:child_process'
 import {
   closeSync,
   existsSync,
@@ -12,13 +11,11 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { build } from '../../../scripts/build.mjs'
 import { DatabaseRuntime } from '../database-runtime'
-import { damageMark, openDatabase } from './open-database'
+import { makeDatabaseCopy } from './make-database-copy'
+import { openDatabase } from './open-database'
 
-const PROGRAM = join(import.meta.dirname, '../../../dist/main/database-copy.js')
 const SESSIONS = 40
 const MESSAGES = 100
 
@@ -49,8 +46,6 @@ beforeEach(() => {
   database.close()
 })
 afterEach(() => rmSync(folder, { recursive: true }))
-
-const makeCopy = () => promisify(execFile)(process.execPath, [PROGRAM, file, copy])
 
 function overwrite(from: number, length: number): void {
   const opened = openSync(file, 'r+')
@@ -85,8 +80,7 @@ it.each([
 })
 
 it('takes the rest from the last sound copy, which a damaged database never replaces', async () => {
-  await build({ only: ['node'] })
-  await makeCopy()
+  expect(await makeDatabaseCopy(file, copy)).toBe(true)
   for (const damage of [() => overwrite(0, PAGE), () => truncateSync(file, 0), () => rmSync(file)]) {
     damage()
     const { database, rescue } = openDatabase(file, copy)
@@ -95,8 +89,7 @@ it('takes the rest from the last sound copy, which a damaged database never repl
   }
 
   overwrite(middle(), 5 * PAGE)
-  await expect(makeCopy()).rejects.toThrow()
-  expect(existsSync(damageMark(file))).toBe(true)
+  expect(await makeDatabaseCopy(file, copy)).toBe(false)
   const { database, rescue } = openDatabase(file, copy)
   expect(rescue).toMatchObject({ sessions: SESSIONS, messages: SESSIONS * MESSAGES })
   database.close()

@@ -87,11 +87,12 @@ export class Accounts {
   }
 }
 
-export const profileOf = ({ id, nickname, email, clientId }: Account, token?: string): AuthProfile => ({
+/** People see `email` as the name of their account, so the phone number stands in for one that is missing. */
+export const profileOf = ({ id, nickname, phone, email, clientId }: Account, token?: string): AuthProfile => ({
   id,
   nickname,
   avatar: '',
-  email: email ?? '',
+  email: email ?? phone ?? '',
   ...(token && { token, clientId }),
   canPublishDhTemplate: 1,
 })

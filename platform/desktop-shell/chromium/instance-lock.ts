@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync, watch, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, utimesSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
@@ -11,7 +11,9 @@ export interface InstanceLock {
  * once, and let go by the system however the process ends. Who finds it taken touches a file that the holder watches.
  */
 export function lockInstance(userData: string, onSecondInstance: () => void): InstanceLock | undefined {
-  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  mkdirSync(userData, { recursive: true })
+  // Conversations are nobody else's business, whoever made the folder.
+  chmodSync(userData, 0o700)
   const call = join(userData, 'instance.call')
   const database = new Database(join(userData, 'instance.lock'), { timeout: 0 })
   try {

@@ -50,7 +50,9 @@ export class PageChannels implements ShellChannels {
 
   /** Any program on this computer reaches the port; only our own pages have key and origin. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const key = new URL(request.url ?? '/', PAGE_ORIGIN).searchParams.get('key') ?? ''
+    // Whoever leaves before the answer must not end the program.
+    socket.on('error', () => socket.destroy())
+    const [, key = ''] = /^\/\?key=([\w-]+)$/.exec(request.url ?? '') ?? []
     const entry = this.pages.get(key)
     if (!entry || request.headers.origin !== PAGE_ORIGIN) {
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')

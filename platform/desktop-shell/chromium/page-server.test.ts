@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -67,8 +68,20 @@ it.each([
   expect(opened).toBe(opens)
 })
 
+it('lives on when a stranger sends nonsense or hangs up at once', async () => {
+  for (const address of ['//', '/?key=wrong']) {
+    const stranger = connect(port, '127.0.0.1')
+    await once(stranger, 'connect')
+    const headers = `Host: ${host}\r\nConnection: Upgrade\r\nUpgrade: websocket`
+    stranger.write(`GET ${address} HTTP/1.1\r\n${headers}\r\n\r\n`, () => stranger.resetAndDestroy())
+    await once(stranger, 'close')
+  }
+  const answer = await fetch(`http://127.0.0.1:${port}/`)
+  expect(answer.status).toBe(403)
+})
+
 it('answers over a new connection what the page asked on a broken one', async () => {
-  const connect = async (document: string, waiting: number[]) => {
+  const openLink = async (document: string, waiting: number[]) => {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/?key=${key}`, { origin: PAGE_ORIGIN, headers: { host } })
     const heard: unknown[] = []
     socket.on('message', data => heard.push(decode(String(data))))
@@ -85,13 +98,13 @@ it('answers over a new connection what the page asked on a broken one', async ()
       })
     })
   })
-  const first = await connect('a', [])
+  const first = await openLink('a', [])
   first.socket.send(encode({ type: 'ask', id: 1, channel: 'slow', args: [] }))
   await asked
   first.socket.terminate()
 
   // The second request never arrived.
-  const second = await connect('a', [1, 2])
+  const second = await openLink('a', [1, 2])
   await expect.poll(() => second.heard).toMatchObject([{ type: 'failure', id: 2 }])
   finish('done')
   await expect.poll(() => second.heard[1]).toEqual({ type: 'answer', id: 1, value: 'done' })

@@ -73,7 +73,7 @@ export class ChromiumPage implements ShellPage {
   }
 
   async load(url: string): Promise<void> {
-    // Without waiting for the answer, a quick page would have loaded before the browser tells of it.
+    // A busy browser changes the document before it has read this, and then never reports the change.
     await this.command('Page.enable')
     await this.placeStartScript(url)
     this.leaving = 'allowed'
@@ -205,11 +205,7 @@ export class ChromiumPage implements ShellPage {
       parts.push(`if (${isOurPage}) (shellStart => {\n${bridge}\n})(${JSON.stringify(start)})`)
     }
     if (this.startScript) this.background('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.startScript })
-    if (parts.length === 0) {
-      // A busy browser changes the document before it has read `Page.enable`, and then never reports the change.
-      await this.command('Page.enable')
-      return
-    }
+    if (parts.length === 0) return
     const { identifier } = await this.command<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (self === top) {\n${parts.join('\n')}\n}`,
     })

@@ -60,7 +60,7 @@ export function Person() {
           </button>
         ))}
       </nav>
-      <section className="min-w-0 max-w-160 flex-1">
+      <section className="min-w-0 flex-1">
         <h1 className="mb-4 font-semibold text-xl leading-7">{label}</h1>
         <div className="rounded-lg border">{content}</div>
       </section>

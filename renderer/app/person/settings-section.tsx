@@ -27,7 +27,7 @@ function ChromeRow() {
   const { installed, executablePath, version } = usePageState(chromeEnvironmentStore, ({ info }) => info)
   const { checking, recheck } = useChromeCheck('已成功检测到 Google Chrome 浏览器')
   return (
-    <div className="flex items-center justify-between gap-6 py-3.5">
+    <div className="flex items-center justify-between gap-4 py-3.5">
       <div className="min-w-0">
         <h2 className="flex items-center gap-2 font-medium">
           Google Chrome 浏览器环境

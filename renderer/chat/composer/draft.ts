@@ -1,4 +1,6 @@
+import { type ArtifactMention, formatArtifactMention } from '../../../common/mentions'
 import { PageStore } from '../../shell/stores/page-store'
+import { CHIP_SPACE } from './editor/prompt-text'
 
 /**
  * What stands in the composer of one partner. It outlives the page, so a look at another one costs nothing. Whoever
@@ -13,6 +15,12 @@ export class ChatDraft extends PageStore<{ text: string }> {
     this.set(next => {
       next.text = text
     })
+  }
+
+  /** Refers to a file, in a line of its own. */
+  mention(artifact: ArtifactMention) {
+    const text = this.state.text.trimEnd()
+    this.write((text && `${text}\n`) + formatArtifactMention(artifact) + CHIP_SPACE)
   }
 
   /**

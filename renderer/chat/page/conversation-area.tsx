@@ -1,6 +1,9 @@
+import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
+import { toArtifactMentionPayload } from '../../conversation/artifacts/mention-payload'
 import { isInterruptedTaskStatus, isTerminalTaskStatus } from '../../conversation/model/task-status'
 import { ConversationMessagePanel } from '../../conversation/panel/message-panel'
 import { useAITaskStore } from '../../conversation/store/task-store'
+import { appToast } from '../../shell/feedback/toast'
 import { usePageState } from '../../shell/stores/page-store'
 import type { PartnerChat } from './state/partner-chat'
 import { useTimeline } from './use-open-conversation'
@@ -14,6 +17,10 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
   const outgoing = usePageState(sending, state => state.outgoing)
   const isLoading = status === 'running' || isSending || outgoing !== null
   const { respondToPermission, respondToUserInput } = useAITaskStore.getState()
+  const addToDialog = (artifact: ArtifactView) => {
+    chat.draft.mention(toArtifactMentionPayload(artifact))
+    appToast.success('已添加到输入框')
+  }
 
   return (
     <ConversationMessagePanel
@@ -33,6 +40,8 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
       onUserInputRespond={({ sessionId, requestId }, response) => respondToUserInput(sessionId, requestId, response)}
       acceptedPlanId={usePageState(sending, state => state.acceptedPlanId)}
       onAcceptPlan={plan => sending.handleAcceptPlan(plan)}
+      onArtifactAddToDialog={addToDialog}
+      sessionId={useAITaskStore(({ currentTask }) => currentTask?.sessionId)}
       onAgentRunClick={runId => void runs.openAgentRunDetail(runId)}
       skillNameBySlug={usePageState(skills, state => state.skillNameBySlug)}
     />

@@ -1,5 +1,5 @@
 import { Copy, ExternalLink } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { Markdown } from '../../rich-content/markdown/markdown'
 import { Button, ErrorNote } from '../../ui'
 import { copyText } from './copy-text'
@@ -56,7 +56,7 @@ export const SessionArtifactMarkdownOverlay = ({
         {icon}
         {badgeLabel}
       </header>
-      <div className="flex flex-col gap-4 px-8 py-6" onClickCapture={scrollInside}>
+      <div className="flex flex-col gap-4 px-8 py-6">
         {error && <ErrorNote>{error}</ErrorNote>}
         <Markdown mode="full" onFileClick={onOpenFile} onUrlClick={onOpenUrl}>
           {content}
@@ -65,21 +65,3 @@ export const SessionArtifactMarkdownOverlay = ({
     </article>
   </PreviewFrame>
 )
-
-/** Follows links to a place in the same document. */
-function scrollInside(event: MouseEvent<HTMLElement>) {
-  const link = event.target instanceof Element && event.target.closest('a[href^="#"]')
-  if (!link) return
-  event.preventDefault()
-  event.stopPropagation()
-  const id = decodeAddress(link.getAttribute('href')?.slice(1) ?? '')
-  event.currentTarget.querySelector(`[id="${CSS.escape(id)}"]`)?.scrollIntoView({ behavior: 'smooth' })
-}
-
-function decodeAddress(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}

@@ -69,7 +69,7 @@ export function PreviewFrame({
               <PreviewHeaderBadge label={title} shrinkable />
             </Dialog.Title>
           </PreviewHeader>
-          <ScrollArea ref={body} label={title} className="flex flex-1 flex-col outline-none">
+          <ScrollArea ref={body} label={title} className="flex flex-1 flex-col scroll-smooth outline-none">
             {children}
           </ScrollArea>
         </Dialog.Content>

@@ -1,3 +1,4 @@
+import { parseJson } from '../../rich-content/blocks/deep-parse-json'
 import { readArtifactText } from './artifact-files'
 import type { ArtifactKind, ArtifactView } from './artifact-view'
 import { useArtifactRead } from './use-artifact-read'
@@ -28,7 +29,7 @@ export async function readArtifactContent(artifact: ArtifactView): Promise<Omit<
   const content = await readArtifactText(artifact)
   if (artifact.kind !== 'json') return { content }
   try {
-    return { content, jsonData: JSON.parse(content) ?? undefined }
+    return { content, jsonData: parseJson(content) ?? undefined }
   } catch (error) {
     return { content, error: messageOf(error) || 'JSON 解析失败' }
   }

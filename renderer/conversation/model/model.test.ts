@@ -145,8 +145,9 @@ it('reads lists of steps as models write them, the newest that says anything', (
     { content: 'D', status: 'pending' },
   ])
   const calls = [
-    item('tool', { toolName: 'mcp__x__update_plan', toolInput: { plan }, time: 1 }),
-    item('tool', { toolName: 'TodoWrite', toolInput: { todos: [{}] }, time: 2 }),
+    item('tool', { toolName: 'TodoWrite', toolInput: { todos: [{ content: 'Old' }] } }),
+    item('tool', { toolName: 'mcp__x__update_plan', toolInput: { plan } }),
+    item('tool', { toolName: 'TodoWrite', toolInput: { todos: [{}] } }),
   ]
   expect(getLatestTodosFromTimeline(calls, { interrupted: true })[1]?.status).toBe('interrupted')
 })

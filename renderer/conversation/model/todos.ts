@@ -36,13 +36,11 @@ export function getLatestTodosFromTimeline(
   items: readonly ConversationTimelineView[],
   { interrupted = false }: { interrupted?: boolean } = {},
 ): TodoEntry[] {
-  const calls = items
-    .filter(item => item.kind === 'tool' && (isTodoToolName(item.canonicalToolName) || isTodoToolName(item.toolName)))
-    .sort((a, b) => b.time - a.time)
-  for (const { toolInput } of calls) {
+  // By their order in the conversation: calls of one response can have the same time.
+  for (const { kind, canonicalToolName, toolName, toolInput } of items.toReversed()) {
+    if (kind !== 'tool' || !(isTodoToolName(canonicalToolName) || isTodoToolName(toolName))) continue
     const todos = extractTodosFromToolInput(toolInput)
-    if (todos.length === 0) continue
-    return interrupted ? todos.map(endTodo) : todos
+    if (todos.length > 0) return interrupted ? todos.map(endTodo) : todos
   }
   return []
 }

@@ -1,6 +1,7 @@
 import '@fontsource-variable/inter/wght-italic.css'
 import './markdown.css'
 import { type MouseEvent, memo, useMemo, useState } from 'react'
+import { decodeUriText } from '../../../common/decode-uri-text'
 import { cn } from '../../ui'
 import { resolveMarkdownLinkTarget } from '../links/link-target'
 import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
@@ -64,7 +65,9 @@ export const Markdown = memo(function Markdown({
     if (event.type === 'auxclick') return
     const address = (link.getAttribute('href') ?? link.getAttribute('xlink:href'))?.trim()
     if (address?.startsWith('#'))
-      return event.currentTarget.querySelector(`[id="${CSS.escape(address.slice(1))}"]`)?.scrollIntoView()
+      return event.currentTarget
+        .querySelector(`[id="${CSS.escape(decodeUriText(address.slice(1)))}"]`)
+        ?.scrollIntoView()
     const name = address || link.textContent?.trim()
     if (!name) return
     const target = resolveMarkdownLinkTarget(name)

@@ -56,11 +56,11 @@ export function ZoomableView({ view, containerRef, children, className }: Zoomab
       onDoubleClick={view.onDoubleClick}
     >
       <div
-        className="flex size-full items-center justify-center"
-        style={{
-          transform: `translate(${translate.x}px, ${translate.y}px) scale(${scale})`,
-          transition: view.isAnimating ? 'transform 150ms ease-out' : undefined,
-        }}
+        className={cn(
+          'flex size-full items-center justify-center',
+          view.isAnimating && 'transition-transform duration-150 ease-out',
+        )}
+        style={{ transform: `translate(${translate.x}px, ${translate.y}px) scale(${scale})` }}
         onTransitionEnd={event => event.target === event.currentTarget && view.setIsAnimating(false)}
       >
         {children}

@@ -17,6 +17,8 @@ export interface LoadMoreProps {
   className?: string
 }
 
+const AHEAD = '200px'
+
 /** The last line of a list that comes in pages. */
 export function LoadMore({
   hasMore,
@@ -38,7 +40,9 @@ export function LoadMore({
     if (!waits || !line.current) return
     // Watched anew after each page: if the line is still in view, the window was larger than the page.
     const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && load.current(), {
-      rootMargin: '200px',
+      // The window's margin ends where a scrolling part of the page cuts the line off; that part needs its own.
+      rootMargin: AHEAD,
+      scrollMargin: AHEAD,
     })
     watcher.observe(line.current)
     return () => watcher.disconnect()

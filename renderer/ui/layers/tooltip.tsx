@@ -1,6 +1,9 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import type { ReactElement, ReactNode } from 'react'
+import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { cn } from '../cn'
+
+/** Milliseconds that the pointer rests before a tooltip shows. Where people read, one that came at once would be in the way. */
+export const TooltipDelay = createContext(0)
 
 export interface TooltipProps {
   content: ReactNode
@@ -8,7 +11,7 @@ export interface TooltipProps {
   children: ReactElement
   side?: 'top' | 'right' | 'bottom' | 'left'
   align?: 'start' | 'center' | 'end'
-  /** Milliseconds that the pointer rests before it shows. */
+  /** In place of the surrounding `TooltipDelay`. */
   delay?: number
   open?: boolean
   onOpenChange?: (open: boolean) => void
@@ -20,13 +23,14 @@ export function Tooltip({
   children,
   side = 'top',
   align,
-  delay = 0,
+  delay,
   open,
   onOpenChange,
   className,
 }: TooltipProps) {
+  const usualDelay = useContext(TooltipDelay)
   return (
-    <Primitive.Provider delayDuration={delay} disableHoverableContent>
+    <Primitive.Provider delayDuration={delay ?? usualDelay} disableHoverableContent>
       <Primitive.Root open={open} onOpenChange={onOpenChange}>
         <Primitive.Trigger
           asChild

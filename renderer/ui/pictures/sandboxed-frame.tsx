@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useRef } from 'react'
+import { decodeUriText } from '../../../common/decode-uri-text'
 import { cn } from '../cn'
 import { injectHtmlBaseTarget, refuseNetwork, withoutFrames } from './outside-document'
 
@@ -82,13 +83,5 @@ function followLink(event: MouseEvent) {
     return
   }
   event.preventDefault()
-  if (address.startsWith('#')) link.ownerDocument.getElementById(placeName(address))?.scrollIntoView()
-}
-
-function placeName(address: string) {
-  try {
-    return decodeURIComponent(address.slice(1))
-  } catch {
-    return address.slice(1)
-  }
+  if (address.startsWith('#')) link.ownerDocument.getElementById(decodeUriText(address.slice(1)))?.scrollIntoView()
 }

@@ -123,6 +123,18 @@ it('shows a message before anybody is asked, and gives it back when it could not
   expect(useAITaskStore.getState().error).toBe('磁盘已满')
 })
 
+it('lets a plan be accepted again when that could not be sent', async () => {
+  const { chat } = open('w1')
+  void useAITaskStore.getState().loadTaskById('s1', 'w1')
+  await answer('getSession', session('s1'))
+  const accepting = chat.sending.handleAcceptPlan({ id: 'p1' })
+  expect(chat.sending.state.acceptedPlanId).toBe('p1')
+  const refusal = expect(accepting).rejects.toThrow('接受计划失败')
+  await answer('ensureSessionWorkspace', new Error('磁盘已满'))
+  await refusal
+  expect(chat.sending.state.acceptedPlanId).toBeNull()
+})
+
 it('asks for the credential that the open conversation waits for, until it has it', async () => {
   const { chat } = open('w1')
   await answer('getSources', [])

@@ -85,7 +85,9 @@ export class Sending extends PageStore<SendingState> {
     const { thinkingLevel } = this.partner.state
     const message = buildPlanApprovalMessage(planPath)
     const sent = await sendFollowUp(currentTask.id, message, thinkingLevel, this.model, [], { internal: true })
-    if (!sent && this.state.acceptedPlanId === id) this.setAcceptedPlan(null)
+    if (sent) return
+    if (this.state.acceptedPlanId === id) this.setAcceptedPlan(null)
+    throw new Error('接受计划失败')
   }
 
   /** Goes on with a tracked task in a conversation of its own. */
