@@ -3,7 +3,7 @@ import type { ComponentProps, ReactElement, ReactNode } from 'react'
 import { cn } from '../cn'
 import { useLayerHome } from './layer-home'
 
-export const popoverSurface =
+const popoverSurface =
   'layer-motion z-(--z-floating-menu) max-w-(--radix-popover-content-available-width) rounded-lg border bg-background text-foreground text-sm shadow-layer outline-none'
 
 export interface PopoverProps {
