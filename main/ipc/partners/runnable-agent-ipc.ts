@@ -1,5 +1,5 @@
 import { runnableAgent } from '../../../common/ipc/channels/partners'
-import { pushes, type RunnableAgentChange } from '../../../common/ipc/channels/pushes'
+import { pushes } from '../../../common/ipc/channels/pushes'
 import type { RunnableAgentService } from '../../partners/agents/runnable-agent-service'
 import { createLogger } from '../../shell/logging/debug-logger'
 import { shortLogHash } from '../../shell/logging/log-hash'
@@ -11,6 +11,10 @@ const trace = createLogger('runnable-agent-ipc')
 export function registerRunnableAgentIpc(service: RunnableAgentService): void {
   const { listAgents, getAgent, deleteAgent, readAgent, createAgent, updateAgent, runInSession, ...plain } =
     runnableAgent
+  service.onChange(change => {
+    trace.info('broadcast changed', { action: change.action, slug: change.slug })
+    pushToWindows(pushes.runnableAgentChanged.channel, change)
+  })
   handleFamily(runnableAgent, {
     ...forward(plain, service),
     listAgents: (_context, root) => (root ? service.listAgentsForWorkspace(root) : service.listAgents()),
@@ -21,21 +25,18 @@ export function registerRunnableAgentIpc(service: RunnableAgentService): void {
       trace.info('ipc create received', place)
       const saved = service.createAgent(root, input)
       trace.info('ipc create complete', { slug: saved.agent.slug, version: saved.version.version })
-      announce('create', saved.agent.slug, root)
       return saved
     },
     updateAgent(_context, root, input) {
       trace.info('ipc update received', { slug: input.slug, workspaceRootHash: shortLogHash(root) })
       const saved = service.updateAgent(root, input)
       trace.info('ipc update complete', { slug: saved.agent.slug, version: saved.version.version })
-      announce('update', saved.agent.slug, root)
       return saved
     },
     deleteAgent(_context, slug, root) {
       trace.info('ipc delete received', { slug, workspaceRootHash: shortLogHash(root) })
       const deleted = root ? service.deleteAgentForWorkspace(root, slug) : service.deleteAgent(slug)
       trace.info('ipc delete complete', { slug, deleted })
-      if (deleted) announce('delete', slug, root)
       return deleted
     },
     runInSession(_context, sessionId, slug, input) {
@@ -43,9 +44,4 @@ export function registerRunnableAgentIpc(service: RunnableAgentService): void {
       return service.runAgentInSession(sessionId, slug, input)
     },
   })
-}
-
-function announce(action: RunnableAgentChange['action'], slug: string, root: string | undefined): void {
-  trace.info('broadcast changed', { action, slug })
-  pushToWindows(pushes.runnableAgentChanged.channel, { action, slug, ...(root && { workspaceRootPath: root }) })
 }

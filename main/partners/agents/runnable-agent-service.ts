@@ -1,3 +1,4 @@
+import type { RunnableAgentChange } from '../../../common/ipc/channels/pushes'
 import { buildRunnableAgentMentionPrompt } from '../../../common/partners/agent-run-prompt'
 import type {
   AgentRun,
@@ -48,6 +49,7 @@ const trace = createLogger('runnable-agent-service')
 export class RunnableAgentService {
   private readonly observer: AgentRunObserver
   private runtimeRunner: RuntimeRunner | undefined
+  private tellChange: (change: RunnableAgentChange) => void = () => {}
 
   constructor(
     private readonly agents: RunnableAgentStorage,
@@ -64,13 +66,17 @@ export class RunnableAgentService {
     this.runtimeRunner = runtimeRunner
   }
 
+  /** `listener` hears of every agent that is made, changed or taken away, also by a conversation. */
+  onChange(listener: (change: RunnableAgentChange) => void): void {
+    this.tellChange = listener
+  }
+
   validate = validateRunnableAgentPackage
   validateManifest = validateRunnableAgentManifest
   validateSkill = validateRunnableAgentSkill
 
   listAgents = (): RunnableAgent[] => this.agents.list()
   getAgent = (slug: string): RunnableAgent | null => this.agents.get(slug)
-  deleteAgent = (slug: string): boolean => this.agents.delete(slug)
   listRunsBySession = (sessionId: string): AgentRun[] => this.runs.listBySession(sessionId)
   getRun = (runId: string): AgentRun | null => this.runs.get(runId)
   handleSessionEvent = (event: SessionEvent): void => this.observer.handleSessionEvent(event)
@@ -93,10 +99,19 @@ export class RunnableAgentService {
     return { slug, manifest, skill, currentVersion, updatedAt }
   }
 
+  deleteAgent(slug: string): boolean {
+    const isDeleted = this.agents.delete(slug)
+    if (isDeleted) this.tellChange({ action: 'delete', slug })
+    return isDeleted
+  }
+
   /** The agent itself stays: other partners may have it. */
   deleteAgentForWorkspace(workspaceRootPath: string, slug: string): boolean {
     const isBound = this.isBound(workspaceRootPath, slug)
-    if (isBound) this.bindings.unbindAgentFromWorkspace(workspaceRootPath, slug)
+    if (isBound) {
+      this.bindings.unbindAgentFromWorkspace(workspaceRootPath, slug)
+      this.tellChange({ action: 'delete', slug, workspaceRootPath })
+    }
     return isBound
   }
 
@@ -109,6 +124,7 @@ export class RunnableAgentService {
       }
       const saved = this.save({ ...input, releaseNote: input.releaseNote?.trim() || 'Initial version' })
       this.bindings.bindAgentToWorkspace(workspaceRootPath, slug)
+      this.tellChange({ action: 'create', slug, workspaceRootPath })
       return saved
     })
   }
@@ -131,7 +147,9 @@ export class RunnableAgentService {
         const problem = `Runnable agent not bound to current workspace: ${slug}`
         throw new RunnableAgentDomainError('AGENT_NOT_FOUND', problem, { slug })
       }
-      return this.save(input)
+      const saved = this.save(input)
+      this.tellChange({ action: 'update', slug, workspaceRootPath })
+      return saved
     })
   }
 
