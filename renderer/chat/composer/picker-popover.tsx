@@ -58,7 +58,9 @@ export function PickerPopover({
         onKeyDown: moveBetweenRows,
         onEscapeKeyDown,
         onOpenAutoFocus: event => {
-          enteredByKey.current = !anchor && document.activeElement?.ariaExpanded === 'true'
+          // A mouse doesn't give its button the focus.
+          const opener = document.activeElement?.getAttribute('aria-controls')
+          enteredByKey.current = event.target instanceof Element && event.target.id === opener
           if (!enteredByKey.current) event.preventDefault()
         },
         onCloseAutoFocus: event => {

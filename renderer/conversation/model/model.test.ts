@@ -80,6 +80,15 @@ describe('the timeline', () => {
     expect(again.filter(view => items.includes(view))).toHaveLength(items.length)
   })
 
+  it('shows a run in the turn that it has begun, live and when it is read again', () => {
+    const begun = (fields: Partial<AgentRun>) => ({ ...run('running', 2), ...fields })
+    const messages = [message('user', 1), message('assistant', 1), message('user', 3, { id: 'r2' }), message('tool', 4)]
+    for (const [id, submittedMessageId] of [['r2'], ['other', 'r2']] as const) {
+      const items = buildConversationTimelineViews(messages, [begun({ id: id ?? '', submittedMessageId })])
+      expect(items.map(({ kind }) => kind)).toEqual(['user', 'assistant', 'user', 'agent-run', 'tool'])
+    }
+  })
+
   it('tells a response as thoughts, text and calls, with times that never go back', () => {
     const turnId = 'm1'
     const stored = [

@@ -22,7 +22,8 @@ export function buildConversationTimelineViews(
     if (item) items.push(item)
   }
   const ordered = orderWithinResponses(items)
-  return agentRuns.length > 0 ? insertByTime(ordered, buildAgentRunTrackerViews(agentRuns, runnableAgents)) : ordered
+  if (agentRuns.length === 0) return ordered
+  return insertByTime(ordered, behindTheirMessages(buildAgentRunTrackerViews(agentRuns, runnableAgents), ordered))
 }
 
 const views = new WeakMap<AITaskMessage, ConversationTimelineView | null>()
@@ -157,7 +158,7 @@ function orderWithinResponses(items: readonly ConversationTimelineView[]): Conve
 
 const moved = new WeakMap<ConversationTimelineView, ConversationTimelineView>()
 
-/** The steps of a turn are sorted once more by their times. */
+/** The steps of a turn are sorted once more by their times. Unchanged items stay the same objects. */
 function withTime(item: ConversationTimelineView, time: number): ConversationTimelineView {
   if (item.time === time) return item
   const known = moved.get(item)
@@ -165,6 +166,20 @@ function withTime(item: ConversationTimelineView, time: number): ConversationTim
   const copy = { ...item, time, timestamp: new Date(time).toISOString() }
   moved.set(item, copy)
   return copy
+}
+
+/** The record of a run is a little older than the message that it puts into the conversation, and belongs to its turn. */
+function behindTheirMessages(
+  runs: readonly ConversationTimelineView[],
+  items: readonly ConversationTimelineView[],
+): ConversationTimelineView[] {
+  const times = new Map(items.flatMap(({ kind, id, time }) => (kind === 'user' ? [[id, time]] : [])))
+  const place = (run: ConversationTimelineView) => {
+    const { id = '', submittedMessageId = '' } = run.agentRun ?? {}
+    // Until it is read from the store, the message has the id of the run.
+    return withTime(run, Math.max(run.time, times.get(submittedMessageId) ?? times.get(id) ?? 0))
+  }
+  return runs.map(place).sort((a, b) => a.time - b.time)
 }
 
 /**

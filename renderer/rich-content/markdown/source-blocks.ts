@@ -28,7 +28,6 @@ interface Part {
 const PIECE = 10_000
 /** A longer text is read over several calls, so that the window answers in between. */
 export const LONG_TEXT = 100_000
-const FIRST_OF_LONG_TEXT = 20_000
 /** A list or a table of more characters than this falls into several. */
 const LONGEST_PART = 60_000
 
@@ -51,7 +50,7 @@ export class SourceBlocks {
       this.text = ''
       this.parts = []
     }
-    const goal = text.length > LONG_TEXT ? Math.max(FIRST_OF_LONG_TEXT, this.text.length + PIECE) : text.length
+    const goal = text.length > LONG_TEXT ? this.text.length + PIECE : text.length
     while (this.text.length < Math.min(goal, text.length)) {
       const lineEnd = text.indexOf('\n', this.text.length + PIECE)
       this.grow(lineEnd < 0 ? text : text.slice(0, lineEnd + 1))
