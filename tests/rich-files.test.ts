@@ -41,6 +41,15 @@ workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook',
 })
 
 workbenchJourney('pages, pictures and documents open over the window', 'file-previews', async page => {
+  // A picture and a document that are none, a missing page, and a fence that is cut off.
+  for (const text of [
+    'Failed to load image files',
+    'PDF 渲染失败',
+    '没有这个文件：/work/missing.html',
+    '{ "src": "/work/ch',
+  ])
+    await page.getByText(text, { exact: true }).waitFor()
+
   const view = await openFull(page, '九月对账单')
   await view.frameLocator('iframe').getByText('附上本月的对账明细').click()
   await page.keyboard.press('Escape')

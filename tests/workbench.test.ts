@@ -185,5 +185,8 @@ it('keeps line feeds when lines are emptied, and gives back what was not sent', 
   }
   await page.getByRole('alert').getByText('网络不可用，消息没有发出').waitFor()
   expect(await composer.textContent()).toBe('会失败\na')
+  // As dictation does it.
+  await page.keyboard.insertText('，\n第三行')
+  expect(await composer.textContent()).toBe('会失败\na，\n第三行')
   expect(errors).toEqual([])
 })

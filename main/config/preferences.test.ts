@@ -13,9 +13,9 @@ const HEADER = '## User Preferences - User has explicitly set these preferences,
 
 it('merges an update into what is stored, down to the parts of the location', () => {
   updatePreferences({ name: 'Ann', location: { city: 'Bern', country: 'Switzerland' } })
-  const merged = updatePreferences({ location: { city: 'Basel' }, includeCoAuthoredBy: false })
-  expect(merged).toMatchObject({ name: 'Ann', location: { city: 'Basel', country: 'Switzerland' } })
-  expect(loadPreferences()).toMatchObject(merged)
+  const expected = { name: 'Ann', location: { city: 'Basel', country: 'Switzerland' } }
+  expect(updatePreferences({ location: { city: 'Basel' }, includeCoAuthoredBy: false })).toMatchObject(expected)
+  expect(loadPreferences()).toMatchObject(expected)
   expect(getCoAuthorPreference()).toBe(false)
 })
 

@@ -11,7 +11,7 @@ import { PartnersStore } from './partners-store'
 import { usePartnerDialog } from './use-partner-dialog'
 
 /** Drawing hundreds of cards would hold up the first ones. */
-const DRAWN_AT_ONCE = 48
+const DRAWN_AT_ONCE = 24
 
 export interface WorkspaceListPageProps {
   /** The user came to choose a partner for it. */

@@ -7,9 +7,6 @@ export interface TextRange {
 export const isInside = (position: number, ranges: readonly TextRange[]) =>
   ranges.some(({ start, end }) => start <= position && position < end)
 
-export const isInsideCode = isInside
-export const isInsideMarkdownLink = isInside
-
 export const rangesOverlap = (a: TextRange, b: TextRange) => a.start < b.end && b.start < a.end
 
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/

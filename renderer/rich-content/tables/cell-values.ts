@@ -43,4 +43,6 @@ export const isNumericType = (type: string | undefined) =>
 
 /** Whether a value looks like a number to a reader, with its currency, commas and percent sign. */
 export const isNumericValue = (value: unknown) =>
-  typeof value === 'number' || (typeof value === 'string' && /^-?[\d,]+\.?\d*%?$/.test(value.replace(/[$€£¥]/g, '')))
+  typeof value === 'number' ||
+  typeof value === 'bigint' ||
+  (typeof value === 'string' && /^-?[\d,]+\.?\d*%?$/.test(value.replace(/[$€£¥]/g, '')))

@@ -129,7 +129,7 @@ const UNITS = [
 ]
 
 /** A bound of a range in few signs, and never rounded: two ranges with one name would become one group. */
-export function formatCompact(number: number): string {
+function formatCompact(number: number): string {
   const unit = UNITS.find(({ size }) => Math.abs(number) >= size)
   return unit ? withoutNoise(number / unit.size) + unit.letter : String(withoutNoise(number))
 }

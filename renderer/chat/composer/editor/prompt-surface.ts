@@ -59,6 +59,7 @@ export class PromptSurface {
         handleKeyDown: (_view, event) => this.pressKey(event),
         handlePaste: (view, event) => this.paste(view, event),
         handleDrop: (view, event) => this.drop(view, event),
+        handleDOMEvents: { beforeinput: insertLines },
         clipboardTextSerializer: slice => this.copy(slice),
       },
     })
@@ -192,7 +193,7 @@ export class PromptSurface {
 
   /** Plain text only, but chips that were copied here stay chips. */
   private paste(view: EditorView, event: ClipboardEvent): boolean {
-    const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n')
+    const text = withLineFeeds(event.clipboardData?.getData('text/plain'))
     const isOwn = event.clipboardData?.getData('text/html').includes('data-pm-slice')
     if (!text) return true
     const { tr } = view.state
@@ -206,8 +207,19 @@ export class PromptSurface {
     // What is dragged within the text moves with its chips.
     if (view.dragging) return false
     const place = view.posAtCoords({ left: event.clientX, top: event.clientY })
-    const text = event.dataTransfer?.getData('text/plain').replace(/\r\n?/g, '\n')
+    const text = withLineFeeds(event.dataTransfer?.getData('text/plain'))
     if (place && text) view.dispatch(closeHistory(view.state.tr.insertText(text, place.pos)))
     return true
   }
+}
+
+const withLineFeeds = (text: string | null | undefined) => text?.replace(/\r\n?/g, '\n')
+
+/** Dictation and other aids put several lines in at once. The browser would make a block of each, and all but one be lost. */
+function insertLines(view: EditorView, event: InputEvent): boolean {
+  const text = withLineFeeds(event.data)
+  if (event.inputType !== 'insertText' || !text?.includes('\n')) return false
+  event.preventDefault()
+  view.dispatch(view.state.tr.insertText(text).scrollIntoView())
+  return true
 }
