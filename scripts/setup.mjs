@@ -83,9 +83,11 @@ const needs = [
     name: 'Python 3 with venv',
   },
 ]
+const debianRoot = linux && existsSync('/etc/debian_version') && process.getuid?.() === 0
+// Partners search files many times faster with it, and do without it where nobody can install it unasked.
+if (debianRoot) needs.push({ present: onPath(['rg']), debian: 'ripgrep', name: 'ripgrep' })
 const missing = needs.filter(need => !need.present)
 if (missing.length > 0) {
-  const debianRoot = linux && existsSync('/etc/debian_version') && process.getuid?.() === 0
   if (debianRoot) {
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
     console.log(`Installing ${missing.map(need => need.debian).join(', ')} …`)

@@ -30,6 +30,20 @@ chatJourney('writes outside the partner’s folder only when the user allows it'
   await answered(page, '完成了')
   expect(existsSync(join(machine.folder, 'home/korvane-practice.txt'))).toBe(true)
 
+  // Two questions come one after the other, and a double click answers only the first.
+  machine.cloud.switches.playModel('两条命令', [
+    { tools: ['one', 'two'].map(name => ({ name: 'Bash', input: { command: `touch ~/${name}.txt` } })) },
+    { text: '两条都处理了。' },
+  ])
+  await say(page, '同时运行两条命令')
+  await page.getByText('touch ~/one.txt').waitFor()
+  await button(page, '允许本次').click()
+  await page.getByText('touch ~/two.txt').waitFor()
+  await button(page, '允许本次').click({ force: true })
+  await button(page, '拒绝').click()
+  await answered(page, '两条都处理了。')
+  expect(['one', 'two'].map(name => existsSync(join(machine.folder, `home/${name}.txt`)))).toEqual([true, false])
+
   // The page has no switch for it.
   await page.evaluate(`aiApi.getSessions().then(all => {
     const [open] = all.sort((one, other) => other.lastMessageAt - one.lastMessageAt)

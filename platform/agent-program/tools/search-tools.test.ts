@@ -60,10 +60,13 @@ describe('Glob', () => {
   })
 })
 
-describe.each([
+// The search also works where ripgrep is missing, so such a machine tests only that road.
+const roads = [
   ['with ripgrep', 'rg'],
   ['without', 'git'],
-])('Grep %s', (_name, program) => {
+].filter(([, program = '']) => findProgram(program, process.env))
+
+describe.each(roads)('Grep %s', (_name, program = '') => {
   const grep = async (input: Record<string, unknown>) => {
     const found = findProgram(program, process.env)
     if (!found) throw new Error(`${program} is not installed`)
