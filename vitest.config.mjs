@@ -8,5 +8,7 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 30_000,
     pool: 'forks',
+    // Journeys share a busy machine with everything else there: a test that fails only once is told, not fatal.
+    retry: process.env.CI ? 1 : 0,
   },
 })

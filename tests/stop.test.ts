@@ -7,7 +7,9 @@ chatJourney('stops an answer, keeps what was said and goes on', async page => {
   await button(page, '停止生成').click()
   await button(page, '发送').waitFor()
   const answer = conversation(page).getByText('您随时可以点')
-  const said = await answer.innerText()
+  // The stop may fall between the marks of a bold word, which then stand there as written.
+  const readAnswer = async () => (await answer.innerText()).replaceAll('*', '')
+  const said = await readAnswer()
 
   // The stored conversation tells it again.
   await newConversation(page).click()
@@ -15,7 +17,7 @@ chatJourney('stops an answer, keeps what was said and goes on', async page => {
   await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
   await (await openList(page)).getByRole('button', { name: /^慢慢说/ }).click()
   // What had arrived but was not drawn yet stands there too.
-  expect(await answer.innerText()).toContain(said)
+  expect(await readAnswer()).toContain(said)
 
   // A question ends with its turn.
   await newConversation(page).click()

@@ -81,7 +81,8 @@ function merge(current: AITaskMessage, next: AITaskMessage, eventType: SessionEv
     case 'thinking_delta':
       return { ...current, ...next, ...{ id, timestamp }, content: current.content + next.content }
     case 'text_complete':
-      return { ...mergeCompletedStreamTextMessage(current, next), timestamp }
+      // With the time that is stored, so that the reopened conversation shows the same.
+      return mergeCompletedStreamTextMessage(current, next)
     case 'user_message':
       return { ...current, ...next, id }
     case 'tool_result':

@@ -137,6 +137,7 @@ function readCompleteText(event: SessionEventOf<'text_complete'>): AITaskMessage
     isPending: false,
     streamState: resolveCompleteStreamState(isNarration),
     reasoningLoading: false,
+    timestamp: toIso(event.timestamp),
   })
 }
 
