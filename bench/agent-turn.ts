@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentBackend } from '../main/agent/backend/backend-types'
 import type { AgentBed } from '../main/agent/testing/agent-bed'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 /** Every session has these. */
 const SKILLS = join(import.meta.dirname, '../resources/bundled-skills')
@@ -102,6 +102,3 @@ async function measureHold(bed: AgentBed, agent: AgentBackend): Promise<Measurem
 async function readToEnd(agent: AgentBackend): Promise<void> {
   for await (const event of agent.chat('Hello')) if (event.type === 'complete') return
 }
-
-const median = (values: readonly number[]): number =>
-  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0

@@ -7,7 +7,7 @@ import { build } from 'vite'
 import { PAGE_ORIGIN } from '../common/app-constants'
 import { PageServer } from '../platform/desktop-shell/chromium/page-server'
 import { findChromium } from '../platform/desktop-shell/chromium/process'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 const renderer = join(import.meta.dirname, '../renderer')
 
@@ -81,5 +81,3 @@ async function measureIn(folder: string): Promise<Measured> {
 interface Measured extends Record<'blocks' | 'whole' | 'code', number[]> {
   file: { beginning: number; standstill: number; end: number }
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0

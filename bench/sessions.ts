@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { StoredMessage } from '../common/sessions/session-types'
 import type { ScriptStep } from '../main/sessions/testing/scripted-backend'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 const DELTAS = 10_000
 const TOOL_CALLS = 200
@@ -105,6 +105,3 @@ function watchEventLoop(): () => number {
     return longest
   }
 }
-
-const median = (values: readonly number[]): number =>
-  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0

@@ -5,7 +5,7 @@ import { SqliteSessionStateStore } from '../main/sessions/store/sqlite-session-s
 import { DatabaseRuntime } from '../main/store/database-runtime'
 import { listWorkspaces } from '../main/store/workspace-rows'
 import { longUsedFolder, RARE_WORD } from './long-used-folder'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 import { type RunningProgram, runProgram } from './running-program'
 
 const RUNS = 5
@@ -90,5 +90,3 @@ async function timeOf(work: () => unknown): Promise<number> {
 }
 
 const against = ({ used, fresh }: { used: number[]; fresh: number[] }): number => median(used) / median(fresh)
-
-const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0

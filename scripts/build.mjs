@@ -36,6 +36,9 @@ const bundled = [
   'zod-to-json-schema',
 ]
 
+// One Chinese letter makes V8 keep and read the whole script at two bytes a letter, so all are written as escapes.
+const charset = 'ascii'
+
 const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
 const targets = {
   node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
@@ -60,7 +63,13 @@ async function buildNodePrograms(vite, plugins) {
       minify: false,
       rolldownOptions: {
         input: Object.fromEntries(Object.entries(nodeEntries).map(([name, source]) => [name, join(root, source)])),
-        output: { format: 'esm', entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+        output: {
+          format: 'esm',
+          charset,
+          comments: { jsdoc: false },
+          entryFileNames: '[name].js',
+          chunkFileNames: 'chunks/[name]-[hash].js',
+        },
       },
     },
   })
@@ -101,7 +110,13 @@ async function buildPages(vite, plugins) {
     ...plugins,
     plugins: [...plugins.plugins, ...pagePlugins],
     root: join(root, 'renderer'),
-    build: { target: 'chrome120', outDir: join(dist, 'pages'), emptyOutDir: true, chunkSizeWarningLimit: 5000 },
+    build: {
+      target: 'chrome120',
+      outDir: join(dist, 'pages'),
+      emptyOutDir: true,
+      chunkSizeWarningLimit: 5000,
+      rolldownOptions: { output: { charset } },
+    },
   })
   if (NODE_ENV === undefined) delete process.env.NODE_ENV
   else process.env.NODE_ENV = NODE_ENV

@@ -50,3 +50,17 @@ it('lets folders import only downwards', () => {
   }
   expect(breaches).toEqual([])
 })
+
+it('loads no package but SQLite before Chromium is started', () => {
+  const files = new Set(['main/index.ts', 'main/shell/bootstrap-app.ts'].map(file => join(root, file)))
+  const packages: string[] = []
+  for (const file of files) {
+    for (const [, specifier = ''] of readFileSync(file, 'utf8').matchAll(
+      /^(?:import|export) (?!type )[^'=(]*?from '([^']+)'/gm,
+    )) {
+      if (specifier.startsWith('.')) files.add(`${resolve(dirname(file), specifier)}.ts`)
+      else if (!specifier.startsWith('node:')) packages.push(`${relative(root, file)} loads ${specifier}`)
+    }
+  }
+  expect(packages).toEqual(['platform/desktop-shell/chromium/instance-lock.ts loads better-sqlite3'])
+})

@@ -2,7 +2,6 @@ import { desktopShell } from '../../platform/desktop-shell/main'
 import { explainFullDisk } from '../store/full-disk'
 import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-layout'
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
-import { closeStore, registerAppLifecycle } from './lifecycle'
 import { configureElectronLog, log } from './logging/product-log'
 import type { AppBootstrapContext } from './wiring/context'
 
@@ -53,18 +52,23 @@ function configureAppShell(): void {
 
 async function start(): Promise<void> {
   const { app } = desktopShell()
-  let context: AppBootstrapContext | undefined
+  let context: AppBootstrapContext
+  let closeOpened: (() => void) | undefined
   try {
     await app.whenReady()
     // Loaded only now, so that the browser starts while these modules load.
-    const { createAppBootstrapContext } = await import('./wiring/create-context')
+    const [{ createAppBootstrapContext }, { closeStore, registerAppLifecycle }] = await Promise.all([
+      import('./wiring/create-context'),
+      import('./lifecycle'),
+    ])
     new AppStorageInitializer(getAppStorageLayout()).ensureProductRoots()
     context = createAppBootstrapContext()
+    closeOpened = () => closeStore(context, '[bootstrap] 启动失败清理 SQLite 资源失败:')
     registerAppLifecycle(context)
   } catch (error) {
     log.error('[bootstrap] 主进程启动失败:', error)
     showBootstrapFailure(error)
-    if (context) closeStore(context, '[bootstrap] 启动失败清理 SQLite 资源失败:')
+    closeOpened?.()
     app.exit(1)
     return
   }

@@ -1,6 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { z } from 'zod'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { getAppStorageLayout } from '../store/storage-layout'
 import { log } from './logging/product-log'
@@ -28,13 +27,11 @@ const GPU_RECOVERY_REASONS = new Set([
   'memory-eviction',
 ])
 
-const GpuFallbackState = z.object({
-  reason: z.string(),
-  exitCode: z.number().optional().catch(undefined),
-  detectedAt: z.string(),
-})
-
-export type GpuFallbackState = z.infer<typeof GpuFallbackState>
+export interface GpuFallbackState {
+  reason: string
+  exitCode?: number
+  detectedAt: string
+}
 
 const markerFile = () => join(getAppStorageLayout().runtimeDir, 'state', 'gpu-fallback.json')
 
@@ -48,7 +45,10 @@ export function setActiveGpuFallbackReason(reason: string | undefined): void {
 /** What an earlier start noted when its GPU process crashed. A damaged note counts as none. */
 export function readPersistedGpuFallbackState(): GpuFallbackState | undefined {
   try {
-    return GpuFallbackState.parse(JSON.parse(readFileSync(markerFile(), 'utf8')))
+    // Checked by hand: Chromium waits for this answer, and the schema library is slow to load.
+    const { reason, exitCode, detectedAt }: Record<string, unknown> = JSON.parse(readFileSync(markerFile(), 'utf8'))
+    if (typeof reason !== 'string' || typeof detectedAt !== 'string') return undefined
+    return { reason, exitCode: typeof exitCode === 'number' ? exitCode : undefined, detectedAt }
   } catch {
     return undefined
   }

@@ -1,14 +1,11 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { z } from 'zod'
 import { App_Name, PAGE_ORIGIN } from '../../common/app-constants'
 import { ChromiumApp, type Switches } from './chromium/app'
 import { Browser } from './chromium/browser'
-import type { ChromiumPage } from './chromium/page'
 import { PageChannels } from './chromium/page-channels'
 import { PageServer } from './chromium/page-server'
 import { ChromiumWindows } from './chromium/windows'
-import { createDialogs } from './dialogs'
 import { createMenus } from './menus'
 import { SHELL_CHANNELS } from './page-messages'
 import { createSystem } from './system'
@@ -45,33 +42,31 @@ export function createChromiumShell({ appPath, ...options }: ChromiumShellOption
   const app = new ChromiumApp({ appPath, resourcesPath, userData }, headless, switches, browser, windows)
   const system = createSystem()
 
-  channels.handle(SHELL_CHANNELS.openExternal, async (_event, url) => {
-    if (WebAddress.safeParse(url).success) await system.openExternal(url)
-  })
-  // Only our own windows reach these channels, so the page is one of Chromium's.
-  channels.handle(SHELL_CHANNELS.windowRequested, ({ page }, url) => {
-    ;(page as ChromiumPage).requestWindow(z.string().parse(url))
-  })
-  channels.handle(SHELL_CHANNELS.filePaths, ({ page }, request, count) =>
-    (page as ChromiumPage).filePaths(z.int().parse(request), z.int().parse(count)),
-  )
+  // Chromium starts only once this file has loaded. Whatever brings a package along is loaded when it is first used.
+  for (const channel of Object.values(SHELL_CHANNELS)) {
+    channels.handle(channel, async ({ page }, ...args) => {
+      const { answerShellRequest } = await import('./chromium/shell-requests')
+      return answerShellRequest(channel, args, page, system)
+    })
+  }
+  const loadDialogs = async () => (await import('./dialogs')).createDialogs()
 
   return {
     app,
     windows,
     channels,
-    dialogs: createDialogs(),
+    dialogs: {
+      open: async (...request) => (await loadDialogs()).open(...request),
+      save: async (...request) => (await loadDialogs()).save(...request),
+    },
     menus: createMenus(),
     system,
     images: {
-      // Its library is large, and nobody needs it before the first window shows.
       decode: async bytes => (await import('./images')).createImages().decode(bytes),
     },
     updater: createUpdater({ app }),
   }
 }
-
-const WebAddress = z.url({ protocol: /^https?$/ })
 
 /** The pages' origin never changes, whatever port was free: what they store in the browser hangs on it. */
 const pageSwitches = (port: number) => [
@@ -80,6 +75,8 @@ const pageSwitches = (port: number) => [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // The first page would wait for the network's own process to start. On Linux that one has no sandbox to lose.
+  ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
 ]
 
 const debugSwitches = () =>

@@ -1,13 +1,9 @@
 import { spawn } from 'node:child_process'
-import { createHash, verify } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import { z } from 'zod'
 import { createShellEvent } from './shell-event'
 import type { ShellApp, ShellUpdater, UpdateProgress } from './types'
+import type { Installer } from './update-feed'
 
 export interface UpdaterOptions {
   app: Pick<ShellApp, 'version' | 'path' | 'quit' | 'onQuit'>
@@ -21,27 +17,8 @@ export interface UpdaterOptions {
   startInstaller?: (file: string, args: readonly string[]) => void
 }
 
-const Version = z.string().regex(/^\d+\.\d+\.\d+$/)
-
-/** The feed's answer. The release is signed as text, so that version, address and hash all stand under the signature. */
-const Feed = z.object({ release: z.string(), signature: z.base64() })
-
-const Release = z.object({
-  version: Version,
-  releaseDate: z.string().optional(),
-  releaseNotes: z.string().optional(),
-  installers: z.record(
-    z.string(),
-    z.object({ url: z.url({ protocol: /^https?$/ }), size: z.int().positive(), sha512: z.hex().length(128) }),
-  ),
-})
-
-type Release = z.infer<typeof Release>
-type Installer = Release['installers'][string]
-
-const FEED_TIMEOUT_MS = 30_000
-const STALL_TIMEOUT_MS = 60_000
-const PROGRESS_EVERY_MS = 250
+/** The updater is made before Chromium starts, and most starts never need more of it. */
+const loadFeed = () => import('./update-feed')
 
 export function isNewerVersion(version: string, than: string): boolean {
   const numbers = (text: string) => text.split('.').map(part => Number.parseInt(part, 10) || 0)
@@ -76,6 +53,7 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
   const look = async (): Promise<{ version: string; installer: Installer } | undefined> => {
     checking.fire()
     if (!feed || !publicKey) throw new Error('没有设置更新地址，无法检查更新。')
+    const { readFeed } = await loadFeed()
     const release = await readFeed(feed, publicKey)
     if (!release || !isNewerVersion(release.version, app.version)) {
       notAvailable.fire({ version: app.version })
@@ -90,6 +68,7 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
   }
 
   const download = async (version: string, installer: Installer) => {
+    const { fetchInstaller, sha512Of } = await loadFeed()
     const folder = join(app.path('userData'), 'updates')
     const file = join(folder, `korvane-${version}${extname(new URL(installer.url).pathname)}`)
     // An installer that the user has not run yet serves again after the next start.
@@ -139,6 +118,7 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
     },
     quitAndInstall(install) {
       const quitWhenIntact = async () => {
+        const { sha512Of } = await loadFeed()
         if (!ready || (await sha512Of(ready.file)) !== ready.sha512) {
           ready = undefined
           throw new Error('安装程序不存在或已损坏，请重新检查更新。')
@@ -156,69 +136,6 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
     onDownloaded: downloaded.event,
   }
   return updater
-}
-
-/** The signed release; nothing when the feed has none (204). */
-async function readFeed(feed: string, publicKey: string): Promise<Release | undefined> {
-  const response = await fetch(feed, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) })
-  if (response.status === 204) return undefined
-  if (!response.ok) throw new Error(`更新服务暂时不可用（${response.status}）。`)
-  const answer = Feed.safeParse(await response.json())
-  if (!answer.success) throw new Error('更新服务的回复无法识别。')
-  const { release, signature } = answer.data
-  if (!verify(null, Buffer.from(release), publicKey, Buffer.from(signature, 'base64'))) {
-    throw new Error('更新信息的签名无效，已拒绝。')
-  }
-  return Release.parse(JSON.parse(release))
-}
-
-async function fetchInstaller(
-  { url, size, sha512 }: Installer,
-  file: string,
-  report: (progress: UpdateProgress) => void,
-): Promise<void> {
-  const stalled = new AbortController()
-  const watch = setTimeout(() => stalled.abort(new Error('更新下载中断，请检查网络。')), STALL_TIMEOUT_MS)
-  const hash = createHash('sha512')
-  const begun = Date.now()
-  let reported = begun
-  let transferred = 0
-  try {
-    const response = await fetch(url, { signal: stalled.signal })
-    if (!response.ok || !response.body) throw new Error(`更新下载失败（${response.status}）。`)
-    const measured = async function* (chunks: AsyncIterable<Uint8Array>) {
-      for await (const chunk of chunks) {
-        watch.refresh()
-        hash.update(chunk)
-        transferred += chunk.length
-        if (transferred > size) break
-        const now = Date.now()
-        if (now - reported >= PROGRESS_EVERY_MS || transferred === size) {
-          reported = now
-          const bytesPerSecond = Math.round((transferred * 1000) / Math.max(1, now - begun))
-          report({ percent: (transferred * 100) / size, transferred, total: size, bytesPerSecond })
-        }
-        yield chunk
-      }
-    }
-    await pipeline(Readable.fromWeb(response.body), measured, createWriteStream(file, { mode: 0o600 }))
-    if (transferred !== size || hash.digest('hex') !== sha512) throw new Error('下载的安装程序与签名不符，已删除。')
-  } catch (error) {
-    await rm(file, { force: true })
-    throw error
-  } finally {
-    clearTimeout(watch)
-  }
-}
-
-async function sha512Of(file: string): Promise<string | undefined> {
-  const hash = createHash('sha512')
-  try {
-    await pipeline(createReadStream(file), hash)
-    return hash.digest('hex')
-  } catch {
-    return undefined
-  }
 }
 
 function startAlone(file: string, args: readonly string[]): void {

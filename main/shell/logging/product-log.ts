@@ -1,12 +1,11 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { z } from 'zod'
 import { desktopShell, PAGE_LOG_CHANNEL } from '../../../platform/desktop-shell/main'
 import { writeRuntimeObservabilityEvent } from '../../agent/observability/journal'
 
-const LogLevel = z.enum(['error', 'warn', 'info', 'debug'])
-export type LogLevel = z.infer<typeof LogLevel>
+const LOG_LEVELS = ['error', 'warn', 'info', 'debug'] as const
+export type LogLevel = (typeof LOG_LEVELS)[number]
 
 export interface LogLine {
   time: Date
@@ -27,7 +26,11 @@ export function configureElectronLog(): void {
   if (folder) mkdirSync(folder, { recursive: true })
   const { channels } = desktopShell()
   channels.removeHandler(PAGE_LOG_CHANNEL)
-  channels.handle(PAGE_LOG_CHANNEL, (_event, level, ...args) => write(LogLevel.parse(level), 'renderer', args))
+  channels.handle(PAGE_LOG_CHANNEL, (_event, asked, ...args) => {
+    const level = LOG_LEVELS.find(known => known === asked)
+    if (!level) throw new Error('Unknown log level.')
+    write(level, 'renderer', args)
+  })
 }
 
 export function formatDailyLogFileName(prefix: string, date: Date): string {

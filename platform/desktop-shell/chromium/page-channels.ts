@@ -1,30 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
-import { type WebSocket, WebSocketServer } from 'ws'
-import { z } from 'zod'
 import { PAGE_ORIGIN } from '../../../common/app-constants'
 import type { ChannelHandler, ShellChannels, ShellPage } from '../types'
-import { decode, LARGEST_MESSAGE } from '../wire'
 import { PageLink } from './page-link'
-
-const Hello = z.object({ type: z.literal('hello'), document: z.string(), waiting: z.array(z.number()) })
-const Ask = z.object({
-  type: z.literal('ask'),
-  id: z.number().optional(),
-  channel: z.string(),
-  args: z.array(z.unknown()),
-})
 
 /** Requests and pushes over one socket for each page. */
 export class PageChannels implements ShellChannels {
   private readonly handlers = new Map<string, ChannelHandler>()
   private readonly pages = new Map<string, { page: ShellPage; link: PageLink }>()
-  private readonly sockets = new WebSocketServer({
-    noServer: true,
-    maxPayload: LARGEST_MESSAGE,
-    perMessageDeflate: false,
-  })
 
   handle(channel: string, handler: ChannelHandler): void {
     if (this.handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`)
@@ -58,41 +42,18 @@ export class PageChannels implements ShellChannels {
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
       return
     }
-    this.sockets.handleUpgrade(request, socket, head, connection => this.serve(connection, entry.page, entry.link))
-  }
-
-  private serve(socket: WebSocket, page: ShellPage, link: PageLink): void {
-    // A broken message or connection ends the socket; the page then comes back.
-    socket.on('error', () => socket.terminate())
-    socket.once('message', (first: Buffer, isBinary) => {
-      const hello = Hello.safeParse(read(first, isBinary))
-      if (!hello.success) {
-        socket.terminate()
-        return
-      }
-      link.connect(socket, hello.data.document, hello.data.waiting)
-      socket.on('message', (data: Buffer, binary) => {
-        const message = Ask.safeParse(read(data, binary))
-        if (!message.success) return
-        const { id, channel, args } = message.data
-        const outcome = this.run(page, channel, args)
-        if (id === undefined) outcome.catch(() => {})
-        else void link.answer(id, outcome)
-      })
-    })
+    const { page, link } = entry
+    // Loaded only now: its packages would hold back the start of Chromium.
+    import('./page-socket')
+      .then(({ acceptPageSocket }) =>
+        acceptPageSocket({ request, socket, head }, link, (channel, args) => this.run(page, channel, args)),
+      )
+      .catch(() => socket.destroy())
   }
 
   private async run(page: ShellPage, channel: string, args: unknown[]): Promise<unknown> {
     const handler = this.handlers.get(channel)
     if (!handler) throw new Error(`The channel "${channel}" has no handler.`)
     return handler({ page }, ...args)
-  }
-}
-
-function read(data: Buffer, isBinary: boolean): unknown {
-  try {
-    return decode(isBinary ? data : data.toString())
-  } catch {
-    return undefined
   }
 }

@@ -51,8 +51,9 @@ const QUIET = [
   '--disable-default-apps',
   '--disable-quic',
   '--disable-sync',
-  // Pages that come back out of a cache would not report that they have loaded.
-  '--disable-features=BackForwardCache,Translate',
+  // Pages that come back out of a cache would not report that they have loaded. A spare process for the next tab
+  // would start just when the first window needs the machine, and then wait in vain.
+  '--disable-features=BackForwardCache,SpareRendererForSitePerProcess,Translate',
   '--hide-crash-restore-bubble',
   '--password-store=basic',
 ]

@@ -1,5 +1,3 @@
-import { z } from 'zod'
-
 /** What the dialog hands over. */
 export interface WorkspaceFormValues {
   name: string
@@ -12,15 +10,17 @@ export const MAX_WORKSPACE_ICON_SIZE = 2 * 1024 * 1024
 /** Some systems give files without a type. */
 export const WORKSPACE_ICON_FILES = 'image/*,.png,.jpg,.jpeg,.webp,.svg'
 
-export const editWorkspaceFormSchema = z.object({
-  name: z
-    .string()
-    .trim()
-    .min(1, '请输入数字伙伴名称')
-    .max(MAX_PARTNER_NAME_LENGTH, `数字伙伴名称不能超过 ${MAX_PARTNER_NAME_LENGTH} 个字符`)
-    .regex(/^[\w\-\u4e00-\u9fa5]+$/, '名称只能包含中英文、数字、下划线和横线'),
-  remark: z.string().trim(),
-})
+/** Plain rules: the list of partners is in the script that every start waits for, and a schema library would be too. */
+export const editWorkspaceFormSchema = {
+  name: [
+    { holds: (name: string) => name !== '', fault: '请输入数字伙伴名称' },
+    {
+      holds: (name: string) => name.length <= MAX_PARTNER_NAME_LENGTH,
+      fault: `数字伙伴名称不能超过 ${MAX_PARTNER_NAME_LENGTH} 个字符`,
+    },
+    { holds: (name: string) => /^[\w\-\u4e00-\u9fa5]+$/.test(name), fault: '名称只能包含中英文、数字、下划线和横线' },
+  ],
+}
 
 /**
  * What is wrong with a name, if anything. Packages and copies bring names that break the rules; such a partner can
@@ -28,5 +28,5 @@ export const editWorkspaceFormSchema = z.object({
  */
 export function findNameFault(name: string, currentName = ''): string | undefined {
   if (currentName && name.trim() === currentName.trim()) return undefined
-  return editWorkspaceFormSchema.shape.name.safeParse(name).error?.issues[0]?.message
+  return editWorkspaceFormSchema.name.find(({ holds }) => !holds(name.trim()))?.fault
 }
