@@ -154,6 +154,24 @@ describe('a page in Chromium', () => {
     expect(await page.run('location.href')).toBe(`${PAGE_ORIGIN}/`)
   })
 
+  it.each([
+    ['the bare page', '<p>words</p>', false, false],
+    ['chosen words', '<p>words</p>', true, true],
+    ['a field', '<input>', false, true],
+    ['a line of an editor', '<div contenteditable><p>words</p></div>', false, true],
+  ])('offers the browser’s menu only where there is something to copy or paste: %s', async (_, html, chosen, opens) => {
+    const opened = await page.run(`(() => {
+      const box = document.body.appendChild(document.createElement('div'))
+      box.innerHTML = '${html}'
+      if (${chosen}) getSelection().selectAllChildren(box)
+      const event = new MouseEvent('contextmenu', { bubbles: true, cancelable: true })
+      const opened = box.querySelector('p, input').dispatchEvent(event)
+      box.remove()
+      return opened
+    })()`)
+    expect(opened).toBe(opens)
+  })
+
   it('opens no window for a script', async () => {
     const requested = next(page.onWindowRequested)
     expect(await page.run("window.open('https://example.com/script')")).toBe(null)

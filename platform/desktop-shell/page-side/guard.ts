@@ -50,6 +50,13 @@ export function guardPage(address: string, reportLink: (url: string) => void): v
     addEventListener('dragover', refuseFiles)
   })
 
+  // The browser's menu serves to copy and paste. On the bare page it offers to translate, cast and show the source.
+  addEventListener('contextmenu', event => {
+    const [target] = event.composedPath()
+    const hasContent = target instanceof Element && target.matches('input, textarea, :read-write, img, a, a *')
+    if (!hasContent && !getSelection()?.toString()) event.preventDefault()
+  })
+
   // In an app window the browser's own shortcuts for new windows and tabs reach the page first.
   addEventListener('keydown', event => {
     if ((event.ctrlKey || event.metaKey) && ['n', 't'].includes(event.key.toLowerCase())) event.preventDefault()
