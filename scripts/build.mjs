@@ -43,7 +43,7 @@ const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
 const targets = {
   node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
   agentProgram: {
-    sources: [...shared, 'platform/agent-program', 'platform/agent-sdk', 'main/agent'],
+    sources: [...shared, 'platform/agent-program', 'platform/agent-sdk', 'platform/journal'],
     build: buildAgentProgram,
   },
   bridge: { sources: [...shared, 'platform/desktop-shell', 'bridge'], build: buildBridge },

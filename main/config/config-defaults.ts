@@ -7,7 +7,7 @@ import {
 } from '../../common/config/permission-modes'
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel } from '../../common/config/thinking-levels'
 import shippedDefaults from '../../resources/config-defaults.json'
-import { runtimeResourcesRoot } from '../shell/resources'
+import { runtimeResourcesRoot } from '../store/resources'
 import { readJsonFileSync } from './json-text'
 
 const configDefaultsSchema = z.object({

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { configureSourceApplicationPort, getSourceApplicationPort } from '../sources/source-port'
-import { SqliteSourceStore } from '../sources/source-store'
-import { createSource, deleteSource } from '../sources/sources'
 import { configureAppStateStore, SqliteAppStateStore } from '../store/app-state-store'
 import { createFileAssetFixture } from '../store/file-assets/testing'
 import { ConfigWatcher } from './config-watcher'
+import { configureSourceApplicationPort, getSourceApplicationPort } from './sources/source-port'
+import { SqliteSourceStore } from './sources/source-store'
+import { createSource, deleteSource } from './sources/sources'
 import { createWorkspaceAtPath } from './workspace-config'
 
 let fixture: ReturnType<typeof createFileAssetFixture>

@@ -1,5 +1,5 @@
 import type { LoadedSource, SourceGuide } from '../../common/sources/source-types'
-import { loadSource, loadSourceGuide, loadWorkspaceSources } from '../sources/sources'
+import { loadSource, loadSourceGuide, loadWorkspaceSources } from './sources/sources'
 
 export interface ConfigWatcherCallbacks {
   /** Without a source when it is gone. */

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { z } from 'zod'
 import type { InstallationSettings } from '../../common/installation-settings'
 import { cloudSettingsFile } from '../../platform/cloud/settings-file'
-import { log } from '../shell/logging/product-log'
+import { log } from '../logging/product-log'
 
 // Every outside address of the program. Without settings they lead to the local cloud that `npm start` runs.
 

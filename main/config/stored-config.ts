@@ -1,6 +1,6 @@
 import type { AppSettings, StoredConfig } from '../../common/config/stored-config'
 import { normalizeThinkingLevel, type ThinkingLevel } from '../../common/config/thinking-levels'
-import { log } from '../shell/logging/product-log'
+import { log } from '../logging/product-log'
 import { getAppStateStore } from '../store/app-state-store'
 import { expandPath } from '../store/paths'
 import { type ConfigDefaults, loadConfigDefaults } from './config-defaults'

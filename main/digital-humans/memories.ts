@@ -1,5 +1,5 @@
 import type { RoleMemory, RuntimeMemorySource } from '../../common/digital-humans/memory'
-import { createLogger } from '../shell/logging/debug-logger'
+import { createLogger } from '../logging/debug-logger'
 import type { DatabaseRuntime } from '../store/database-runtime'
 import { requireText } from '../store/stored-values'
 import {

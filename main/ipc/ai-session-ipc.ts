@@ -1,8 +1,8 @@
 import { ai, aiDialogs } from '../../common/ipc/channels/ai'
 import { desktopShell } from '../../platform/desktop-shell/main'
+import { forward, handleFamily } from '../desktop/handle-family'
+import { traceOperation } from '../logging/operation-trace'
 import type { AiSessionService } from '../partners/facade/ai-session-service'
-import { traceOperation } from '../shell/logging/operation-trace'
-import { forward, handleFamily } from './handle-family'
 
 export function registerAiSessionIpc(service: AiSessionService): void {
   const {

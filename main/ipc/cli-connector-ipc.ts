@@ -1,6 +1,6 @@
 import { connectors } from '../../common/ipc/channels/ai'
 import type { CliConnectorView } from '../../common/partners/cli-connector'
-import { handleFamily } from './handle-family'
+import { handleFamily } from '../desktop/handle-family'
 
 export interface CliConnectors {
   list(wkpCode: string): Promise<CliConnectorView[]>

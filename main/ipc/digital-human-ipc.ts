@@ -1,10 +1,10 @@
 import { digitalHumanRuntime, type RuntimeSessionInput } from '../../common/ipc/channels/digital-human'
 import { pushes, type RuntimeSessionChange } from '../../common/ipc/channels/pushes'
+import { handleFamily } from '../desktop/handle-family'
+import { pushToWindows } from '../desktop/push'
 import type { DigitalHumanRuntimeService } from '../digital-humans/runtime/digital-human-runtime-service'
-import { createLogger } from '../shell/logging/debug-logger'
-import { shortLogHash } from '../shell/logging/log-hash'
-import { pushToWindows } from '../shell/push'
-import { handleFamily } from './handle-family'
+import { createLogger } from '../logging/debug-logger'
+import { shortLogHash } from '../logging/log-hash'
 
 const trace = createLogger('digital-human:runtime-ipc')
 

@@ -1,6 +1,6 @@
 import { mainWindow as channels } from '../../common/ipc/channels/system'
-import type { MainWindow } from '../shell/windows/main-window'
-import { handleFamily } from './handle-family'
+import { handleFamily } from '../desktop/handle-family'
+import type { MainWindow } from '../desktop/windows/main-window'
 
 export function registerMainIpc(mainWindow: MainWindow): void {
   handleFamily(channels, {

@@ -1,5 +1,5 @@
 import type { Failure } from '../../common/ipc/contract'
-import { log } from '../shell/logging/product-log'
+import { log } from '../logging/product-log'
 
 interface Channel {
   readonly channel: string

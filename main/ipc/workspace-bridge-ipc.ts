@@ -1,6 +1,6 @@
 import { workspaceBridge as channels } from '../../common/ipc/channels/workspace-bridge'
 import type { WorkspaceBridgeService } from '../apps/bridge/workspace-bridge-service'
-import { handleFamily } from './handle-family'
+import { handleFamily } from '../desktop/handle-family'
 import { outcomeOf } from './outcome'
 
 export function registerWorkspaceBridgeIpc(service: WorkspaceBridgeService): void {

@@ -1,5 +1,5 @@
-import { createLogger } from '../shell/logging/debug-logger'
-import type { AgentPlatform } from '../shell/platform-adapter'
+import type { AgentPlatform } from '../desktop/platform-adapter'
+import { createLogger } from '../logging/debug-logger'
 
 /** What sessions know of the program that they run in. */
 export interface SessionPlatform

@@ -1,6 +1,6 @@
 import type { SessionHeader, SessionMessage } from '../../common/sessions/session-types'
 import type { AgentEventOf } from '../agent/events/agent-event'
-import type { ExtraServices } from './extras/extra-services'
+import type { ExtraServices } from './extra-services'
 import type { RegistryServices } from './registry/registry-services'
 import type { SettingServices } from './settings/setting-services'
 import type { QueuedMessage, TurnFields } from './turns/turn-fields'

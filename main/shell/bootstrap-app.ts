@@ -1,8 +1,8 @@
 import { desktopShell } from '../../platform/desktop-shell/main'
+import { configureElectronLog, log } from '../logging/product-log'
 import { explainFullDisk } from '../store/full-disk'
 import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-layout'
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
-import { configureElectronLog, log } from './logging/product-log'
 import type { AppBootstrapContext } from './wiring/context'
 
 let bootstrapped = false

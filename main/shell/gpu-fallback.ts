@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { desktopShell } from '../../platform/desktop-shell/main'
+import { log } from '../logging/product-log'
 import { getAppStorageLayout } from '../store/storage-layout'
-import { log } from './logging/product-log'
 
 /** Switches the GPU off; a value, where there is one, belongs to the switch. */
 export const GPU_DISABLE_SWITCHES: readonly (readonly [name: string, value?: string])[] = [

@@ -1,10 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { shutdownDebugTracing } from '../agent/observability/provider-call-export'
+import { log } from '../logging/product-log'
 import { copyClosedDatabase } from '../store/rescue/keep-database-copy'
 import { getAppStorageLayout } from '../store/storage-layout'
 import { registerGpuProcessRecovery } from './gpu-fallback'
-import { log } from './logging/product-log'
 import type { AppBootstrapContext } from './wiring/context'
 
 /** When the GPU process is gone, the user looks at a dead window until the program starts again. */

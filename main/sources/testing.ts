@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { configureManagedSessionContentStore } from '../config/sessions/session-content-store'
+import { configureSourceApplicationPort } from '../config/sources/source-port'
+import { SqliteSourceStore } from '../config/sources/source-store'
 import { createFileAssetFixture } from '../store/file-assets/testing'
 import { upsertWorkspace } from '../store/workspace-rows'
-import { configureSourceApplicationPort } from './source-port'
-import { SqliteSourceStore } from './source-store'
 
 /**
  * A workspace with one session, over folders and a database of its own and installed for the code under test.

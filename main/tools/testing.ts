@@ -1,5 +1,5 @@
 import type { SessionToolContext } from './session-server/session-tool-context'
-import type { SessionToolResult } from './support/tool-result'
+import type { SessionToolResult } from './tool-result'
 
 /** A session whose folders don't exist, unless the test names some. */
 export const toolContextOfTest = (fields: Partial<SessionToolContext> = {}): SessionToolContext => ({

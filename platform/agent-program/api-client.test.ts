@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import { parseSDKErrorText } from '../../main/agent/errors/parse-error'
 import { mapClaudeSdkAssistantError, readDebugLogError } from '../../main/agent/errors/sdk-error-mapping'
-import { getLastApiError } from '../../main/agent/side-files/session-side-files'
+import { parseSDKErrorText } from '../agent-sdk/errors/parse-error'
+import { getLastApiError } from '../agent-sdk/side-files/session-side-files'
 import { type ScriptedReply, startScriptedMessagesServer } from './testing/scripted-messages-server'
 import { startTestProgram } from './testing/test-program'
 

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { createParser } from 'eventsource-parser'
 import { APP_VERSION, App_Name } from '../../common/app-constants'
-import { buildProxyErrorMessage, looksLikeHtmlPayload } from '../../main/agent/errors/error-vocabulary'
+import { buildProxyErrorMessage, looksLikeHtmlPayload } from '../agent-sdk/errors/error-vocabulary'
 import type { ApiResponse, ApiStreamEvent } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
 import { customHeaders, messagesAddress, setting } from './environment'

@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeAiObservabilityEvent } from '../../main/agent/observability/journal'
-import { hashText, redactCredentialText } from '../../main/agent/observability/redaction'
-import type { ProviderCallTraceContext } from '../../main/agent/observability/trace-context'
-import { debugLog } from '../../main/agent/side-files/interceptor-log'
+import type { ApiResponse, ResponseBlock } from '../agent-sdk/messages-api'
+import { debugLog } from '../agent-sdk/side-files/interceptor-log'
 import {
   getLastApiError,
   mergeAndWriteMetadata,
   writeCapturedApiError,
-} from '../../main/agent/side-files/session-side-files'
-import type { ApiResponse, ResponseBlock } from '../agent-sdk/messages-api'
+} from '../agent-sdk/side-files/session-side-files'
+import { writeAiObservabilityEvent } from '../journal/journal'
+import { hashText, redactCredentialText } from '../journal/redaction'
+import type { ProviderCallTraceContext } from '../journal/trace-context'
 import type { ApiFailure } from './api-failure'
 import { configFolderOf, secretsOf, setting } from './environment'
 

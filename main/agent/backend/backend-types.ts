@@ -12,6 +12,7 @@ import type { AuthRequest, PermissionRequest } from '../../../common/sessions/se
 import type { SessionHeader } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { HookMap, McpServerConfig, SdkMessage, ToolDescription } from '../../../platform/agent-sdk/types'
+import type { ProviderCallTraceContext } from '../../../platform/journal/trace-context'
 import type {
   SpawnSessionHelp,
   SpawnSessionRequest,
@@ -19,7 +20,6 @@ import type {
 } from '../../tools/session-server/session-tool-callbacks'
 import type { AgentEvent } from '../events/agent-event'
 import type { ToolIndex } from '../events/tool-calls'
-import type { ProviderCallTraceContext } from '../observability/trace-context'
 
 /** Why a running turn was stopped. */
 export const AbortReason = {

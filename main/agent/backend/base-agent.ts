@@ -9,6 +9,7 @@ import {
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { loadConfigDefaults } from '../../config/config-defaults'
+import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../../config/sessions/agent-session-folders'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import { BUILTIN_SKILLS_DIR_ENV } from '../../config/skills/builtin-skills-root'
 import { loadRuntimeSkillCatalog, type RuntimeSkillCatalog } from '../../config/skills/runtime-skill-catalog'
@@ -28,9 +29,6 @@ import { buildRecoveryContext } from '../prompt/recovery-context'
 import { SourceManager } from '../prompt/source-manager'
 import { buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompt/titles'
 import { composeTurnMessage } from '../prompt/turn-message'
-import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../session-folders'
-import { ConfigWatcherManager } from '../support/config-watcher-manager'
-import { UsageTracker } from '../support/usage-tracker'
 import type {
   AbortReason,
   AgentBackend,
@@ -42,8 +40,10 @@ import type {
   PostInitResult,
   TitleOptions,
 } from './backend-types'
+import { ConfigWatcherManager } from './config-watcher-manager'
 import { readSourceStates } from './source-states'
 import { describeSpawnOptions, type SpawnSessionInput } from './spawn-options'
+import { UsageTracker } from './usage-tracker'
 
 /** What every backend does in the same way, whoever provides its model. */
 export abstract class BaseAgent implements AgentBackend {

@@ -2,18 +2,20 @@ import { join } from 'node:path'
 import type { SecurityAuditInput } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
 import { getModelContextWindow } from '../../../common/model-catalogue'
+import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { resolveAuthEnvVars } from '../../config/agent-program/auth-env'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { getLlmConnection } from '../../config/llm/llm-connections'
+import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import {
   createRuntimeSkillPluginProjection,
   RUNTIME_SKILL_PLUGIN_NAME,
   type RuntimeSkillPlugin,
 } from '../../config/skills/runtime-skill-plugin'
+import { log } from '../../logging/product-log'
 import { recordAlwaysAllow } from '../../permissions/modes/permission-manager'
 import { createSecurityAuditEvent } from '../../permissions/policy/security-audit'
-import { log } from '../../shell/logging/product-log'
 import {
   registerSessionScopedToolCallbacks,
   unregisterSessionScopedToolCallbacks,
@@ -23,8 +25,6 @@ import { mapClaudeSdkAssistantError, readDebugLogError } from '../errors/sdk-err
 import type { AgentEvent } from '../events/agent-event'
 import { ClaudeEventAdapter } from '../events/claude-event-adapter'
 import { getValidClaudeOAuthToken } from '../oauth/claude-oauth-token'
-import { resolveAgentSessionFolders } from '../session-folders'
-import { getLastApiError } from '../side-files/session-side-files'
 import { queryLlm, runMiniCompletion } from '../turn/auxiliary-queries'
 import { runTurn } from '../turn/run-turn'
 import type { RunningTurn } from '../turn/running-turn'

@@ -1,7 +1,7 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import { getDefaultLlmConnection, getLlmConnections } from '../../config/llm/llm-connections'
 import { modelEntryId } from '../../config/llm/model-renames'
-import { loadAllSources } from '../../sources/sources'
+import { loadAllSources } from '../../config/sources/sources'
 import type { SpawnSessionHelp, SpawnSessionRequest } from '../../tools/session-server/session-tool-callbacks'
 
 /** The tool's arguments; with `help` it only tells what a session can be started with. */

@@ -2,7 +2,7 @@ import { isValidProviderAuthCombination } from '../../../common/model-catalogue'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { BUILTIN_SKILLS_DIR_ENV, resolveBuiltinSkillsRoot } from '../../config/skills/builtin-skills-root'
 import { getEnable1MContext, getExtendedPromptCache, getRichToolDescriptions } from '../../config/stored-config'
-import { buildManagedExecutionEnvOverrides } from '../../digital-humans/environments/managed-environments'
+import { buildManagedExecutionEnvOverrides } from '../../environments/managed-environments'
 import type { BackendConfig } from '../backend/backend-types'
 import {
   type BackendHostRuntimeContext,

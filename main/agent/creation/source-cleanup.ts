@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { getSourcePath } from '../../sources/sources'
+import { getSourcePath } from '../../config/sources/sources'
 
 /** Removes the credentials that tool servers keep for sources that a session has switched off. */
 export async function cleanupSourceRuntimeArtifacts(

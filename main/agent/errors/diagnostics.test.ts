@@ -2,10 +2,10 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { LlmConnection } from '../../../common/config/llm-connection'
+import { writeCapturedApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { addLlmConnection } from '../../config/llm/llm-connections'
 import { type ConfigurationOfTest, openConfiguration } from '../../config/testing'
-import { writeCapturedApiError } from '../side-files/session-side-files'
 import { runErrorDiagnostics } from './diagnostics'
 
 // The connection test starts the agent program; here only its answer matters.

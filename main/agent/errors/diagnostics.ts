@@ -1,11 +1,11 @@
 import { isAnthropicProvider, type LlmConnection } from '../../../common/config/llm-connection'
 import type { ErrorCode } from '../../../common/sessions/typed-error'
+import { getProviderLabel, includesAny } from '../../../platform/agent-sdk/errors/error-vocabulary'
+import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { validateAnthropicConnection } from '../../config/agent-program/connection-test'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connections'
 import { requestProvider } from '../provider-request'
-import { getLastApiError } from '../side-files/session-side-files'
-import { getProviderLabel, includesAny } from './error-vocabulary'
 
 export interface ErrorDiagnosticsInput {
   authType?: 'api_key' | 'oauth_token'

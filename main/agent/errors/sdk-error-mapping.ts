@@ -3,9 +3,15 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import type { TypedError } from '../../../common/sessions/typed-error'
-import type { CapturedApiError } from '../side-files/session-side-files'
-import { getProviderMetadata, RETRY, unreadableImageError } from './error-definitions'
-import { formatStatus, includesAny, isUnreadableImageError, NETWORK_HINTS, PROVIDER_HINTS } from './error-vocabulary'
+import { getProviderMetadata, RETRY, unreadableImageError } from '../../../platform/agent-sdk/errors/error-definitions'
+import {
+  formatStatus,
+  includesAny,
+  isUnreadableImageError,
+  NETWORK_HINTS,
+  PROVIDER_HINTS,
+} from '../../../platform/agent-sdk/errors/error-vocabulary'
+import type { CapturedApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 
 /** The provider's own words, from the agent program's debug log. */
 export interface DebugLogApiError {

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { parseError, parseSDKErrorText } from './parse-error'
+import { parseError, parseSDKErrorText } from '../../../platform/agent-sdk/errors/parse-error'
 import { type ApiErrorContext, mapClaudeSdkAssistantError, readDebugLogError } from './sdk-error-mapping'
 
 const forbiddenPage = '<html><head><title>403 Forbidden</title></head><body>cloudflare</body></html>'

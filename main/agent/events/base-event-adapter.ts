@@ -1,4 +1,4 @@
-import { createLogger, type DebugLogger } from '../../shell/logging/debug-logger'
+import { createLogger, type DebugLogger } from '../../logging/debug-logger'
 import type { AgentEventOf } from './agent-event'
 import { parseReadCommand, type ReadCommandInfo } from './read-command'
 

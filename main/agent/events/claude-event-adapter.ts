@@ -1,3 +1,4 @@
+import { parseSDKErrorText } from '../../../platform/agent-sdk/errors/parse-error'
 import type { ApiStreamEvent, ResponseBlock } from '../../../platform/agent-sdk/messages-api'
 import type {
   SdkAssistantMessage,
@@ -8,7 +9,6 @@ import type {
   SdkToolResultsMessage,
 } from '../../../platform/agent-sdk/types'
 import type { TurnEventAdapter } from '../backend/backend-types'
-import { parseSDKErrorText } from '../errors/parse-error'
 import type { AgentEvent, AgentEventOf, AgentUsage } from './agent-event'
 import { BaseEventAdapter } from './base-event-adapter'
 import { logSdkMessage, nameOfSdkMessage } from './sdk-message-log'

@@ -1,6 +1,6 @@
 import type { SdkMessage } from '../../../platform/agent-sdk/types'
-import { log } from '../../shell/logging/product-log'
-import { redactCredentialText } from '../observability/redaction'
+import { redactCredentialText } from '../../../platform/journal/redaction'
+import { log } from '../../logging/product-log'
 
 const MAX_TEXT_LENGTH = 800
 

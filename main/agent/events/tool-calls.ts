@@ -1,8 +1,8 @@
 import type { ResponseBlock, ToolUseBlock } from '../../../platform/agent-sdk/messages-api'
+import type { ToolMetadata } from '../../../platform/agent-sdk/side-files/session-side-files'
+import { toolMetadataStore } from '../../../platform/agent-sdk/side-files/tool-metadata-store'
 import type { SdkToolResultsMessage } from '../../../platform/agent-sdk/types'
-import { debug } from '../../shell/logging/debug-logger'
-import type { ToolMetadata } from '../side-files/session-side-files'
-import { toolMetadataStore } from '../side-files/tool-metadata-store'
+import { debug } from '../../logging/debug-logger'
 import type { AgentEvent, AgentEventOf } from './agent-event'
 
 /** Tools whose calls are subagents, with tool calls of their own. */

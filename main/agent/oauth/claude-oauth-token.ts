@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { APP_VERSION } from '../../../common/app-constants'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { requestProvider } from '../provider-request'
 
 const setting = (name: string, fallback: string): string => process.env[name]?.trim() || fallback

@@ -3,13 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ReadableSpan, SpanExporter } from '@opentelemetry/sdk-trace-node'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { writeAiObservabilityEvent } from '../../../platform/journal/journal'
+import { type JournalRecord, readAiObservabilityEvents } from '../../../platform/journal/journal-reader'
+import { createProviderCallTraceContext } from '../../../platform/journal/trace-context'
 import type { AgentEvent } from '../events/agent-event'
 import { startDebugTraceRun } from './debug-trace-run'
-import { writeAiObservabilityEvent } from './journal'
-import { type JournalRecord, readAiObservabilityEvents } from './journal-reader'
 import { isLangfuseTracingEnabled, maskSensitiveTraceData } from './langfuse-runtime'
 import { exportStandaloneProviderCallJournals, shutdownDebugTracing } from './provider-call-export'
-import { createProviderCallTraceContext } from './trace-context'
 
 const sent = vi.hoisted((): { spans: ReadableSpan[]; fails: boolean } => ({ spans: [], fails: false }))
 

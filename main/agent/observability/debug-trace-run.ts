@@ -1,7 +1,9 @@
+import { type AiObservabilityEventOptions, writeAiObservabilityEvent } from '../../../platform/journal/journal'
+import { sanitizeObservabilityValue as clean } from '../../../platform/journal/redaction'
+import { createProviderCallTraceContext, type ProviderCallTraceContext } from '../../../platform/journal/trace-context'
 import type { ProviderPromptTrace } from '../backend/backend-types'
 import type { AgentEvent, AgentEventOf } from '../events/agent-event'
 import { approxChars, extractErrorMessage, stringifyError, truncateString } from './error-text'
-import { type AiObservabilityEventOptions, writeAiObservabilityEvent } from './journal'
 import {
   ensureLangfuseRuntime,
   hasLangfuseCredentials,
@@ -13,8 +15,6 @@ import {
   type TraceObservation,
 } from './langfuse-runtime'
 import { exportProviderCallRecords, linkTrace } from './provider-call-export'
-import { sanitizeObservabilityValue as clean } from './redaction'
-import { createProviderCallTraceContext, type ProviderCallTraceContext } from './trace-context'
 
 export { configureDebugTraceUserIdProvider } from './langfuse-runtime'
 

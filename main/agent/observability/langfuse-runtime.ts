@@ -1,6 +1,6 @@
 import type { LangfuseGeneration, LangfuseGenerationAttributes } from '@langfuse/tracing'
-import { redactKnownCredentials } from './redaction'
-import type { Environment } from './trace-context'
+import { redactKnownCredentials } from '../../../platform/journal/redaction'
+import type { Environment } from '../../../platform/journal/trace-context'
 
 export interface TraceLogger {
   info(...data: unknown[]): void

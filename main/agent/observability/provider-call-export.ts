@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { LangfuseGenerationAttributes } from '@langfuse/tracing'
-import { writeAiObservabilityEvent } from './journal'
+import { writeAiObservabilityEvent } from '../../../platform/journal/journal'
 import {
   groupProviderCallRecords,
   type JournalRecord,
@@ -8,7 +8,8 @@ import {
   type ProviderCallRecord,
   readAiObservabilityEvents,
   timeOf,
-} from './journal-reader'
+} from '../../../platform/journal/journal-reader'
+import type { ProviderCallTraceContext } from '../../../platform/journal/trace-context'
 import {
   endLangfuseRuntime,
   ensureLangfuseRuntime,
@@ -18,7 +19,6 @@ import {
   type TraceLogger,
   type TraceObservation,
 } from './langfuse-runtime'
-import type { ProviderCallTraceContext } from './trace-context'
 
 /** The agent program may still be writing when its run ends. */
 const SETTLE_TIMEOUT_MS = 500

@@ -1,8 +1,8 @@
+import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { isLocalMcpEnabled } from '../../config/workspace-config'
 import { formatSessionState } from '../../permissions/modes/session-state-text'
 import { getDateTimeContext, getWorkingDirectoryContext } from '../../tools/prompts/message-context'
 import type { BackendConfig, ContextPartsOptions } from '../backend/backend-types'
-import { resolveAgentSessionFolders } from '../session-folders'
 
 /** Writes the blocks that go before each message and change from turn to turn. */
 export class PromptBuilder {

@@ -1,12 +1,12 @@
 import { query } from '../../../platform/agent-sdk'
 import type { ProgramSettings, SdkMessage, ThinkingOptions } from '../../../platform/agent-sdk/types'
-import { getDefaultOptions } from '../../config/agent-program/default-options'
-import { buildConversationSummaryPrompt } from '../../tools/prompts/conversation-summary'
-import type { CallLlmRequest, RecoveryMessage } from '../backend/backend-types'
 import {
   applyProviderCallTraceContextEnvironment,
   createProviderCallTraceContext,
-} from '../observability/trace-context'
+} from '../../../platform/journal/trace-context'
+import { getDefaultOptions } from '../../config/agent-program/default-options'
+import { buildConversationSummaryPrompt } from '../../tools/prompts/conversation-summary'
+import type { CallLlmRequest, RecoveryMessage } from '../backend/backend-types'
 import type { TurnHost } from './turn-host'
 
 const MINI_PROMPT = 'Reply with ONLY the requested text. No explanation.'

@@ -1,9 +1,9 @@
 import type { LlmAuthType } from '../../../common/config/llm-connection'
 import type { ErrorAction, ErrorCode } from '../../../common/sessions/typed-error'
+import { RETRY } from '../../../platform/agent-sdk/errors/error-definitions'
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connections'
 import type { BackendConfig } from '../backend/backend-types'
 import { type ErrorDiagnosticsInput, runErrorDiagnostics } from '../errors/diagnostics'
-import { RETRY } from '../errors/error-definitions'
 import type { AgentEvent } from '../events/agent-event'
 
 const SETTINGS: Omit<ErrorAction, 'label'> = { key: 's', command: '/settings', action: 'settings' }

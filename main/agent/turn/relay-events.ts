@@ -1,5 +1,5 @@
 import type { Query, SdkMessage } from '../../../platform/agent-sdk/types'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { AbortReason } from '../backend/backend-types'
 import type { AgentEvent, AgentEventOf } from '../events/agent-event'
 import type { RunningTurn } from './running-turn'

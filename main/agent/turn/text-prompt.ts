@@ -1,12 +1,12 @@
 import type { FileResourceOperation } from '../../../common/knowledge/file-resources'
 import { permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
+import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { resolveEffectiveCapabilities } from '../../permissions/context/effective-capabilities'
 import { buildPermissionsContext } from '../../permissions/context/permissions-context'
 import { getEffectiveWriteRoots } from '../../permissions/fence/paths'
 import { getPermissionModeDiagnostics } from '../../permissions/modes/mode-manager'
 import { getBashSandboxStatus } from '../../permissions/sandbox/status'
 import { canDeliverFiles } from '../../tools/workspace-server/workspace-tool-callbacks'
-import { resolveAgentSessionFolders } from '../session-folders'
 import { toolProfileOf } from './tool-servers'
 import type { TurnHost } from './turn-host'
 

@@ -9,7 +9,7 @@ vi.hoisted(() => {
   process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
 })
 const { openAgentBed, readTurn } = await import('../testing/agent-bed')
-const { SESSION_TOOL_FLAGS } = await import('../../tools/session-server/session-tool-flags')
+const { SESSION_TOOL_FLAGS } = await import('../../../common/session-tool-flags')
 const { registerGlobalWorkspaceToolCallbacks } = await import('../../tools/workspace-server/workspace-tool-callbacks')
 
 let bed: AgentBed

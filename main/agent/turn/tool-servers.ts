@@ -1,14 +1,14 @@
 import { isBuiltInMcpServer } from '../../../common/official-tools'
+import type { SessionToolProfile } from '../../../common/session-tool-flags'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
+import type { AgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { getOfficialImageGenerationMcpServers } from '../../tools/official/image-tool'
 import { getOfficialSearchMcpServers } from '../../tools/official/web-search-server'
-import type { SessionToolProfile } from '../../tools/session-server/session-tool-flags'
 import { getSessionScopedTools } from '../../tools/session-server/session-tool-server'
 import type { FinalFileSourceScope } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { getWorkspaceMcpServers } from '../../tools/workspace-server/workspace-tool-server'
 import type { BackendConfig, ChatOptions } from '../backend/backend-types'
 import { createSourceProxyServers } from '../backend/source-proxy-servers'
-import type { AgentSessionFolders } from '../session-folders'
 import type { TurnHost } from './turn-host'
 
 /** Every tool server of a turn: the application's own, then one for each connected source. */

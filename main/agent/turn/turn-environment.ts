@@ -1,6 +1,6 @@
+import { applyProviderCallTraceContextEnvironment } from '../../../platform/journal/trace-context'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import type { BackendConfig, ChatOptions } from '../backend/backend-types'
-import { applyProviderCallTraceContextEnvironment } from '../observability/trace-context'
 
 /** What the agent program of one attempt gets on top of this process's environment. */
 export function buildTurnEnvironment(

@@ -1,6 +1,6 @@
-import { RETRY } from '../errors/error-definitions'
-import { includesAny, isRootSkipPermissionsError } from '../errors/error-vocabulary'
-import { parseError } from '../errors/parse-error'
+import { RETRY } from '../../../platform/agent-sdk/errors/error-definitions'
+import { includesAny, isRootSkipPermissionsError } from '../../../platform/agent-sdk/errors/error-vocabulary'
+import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
 import type { AgentEvent, AgentEventOf } from '../events/agent-event'
 import { buildWindowsSkillsDirError } from '../events/claude-event-adapter'
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { RunQueueItem, RunQueueRequest, RunQueueSnapshot } from '../../../common/apps/run-queue'
 import { pushes } from '../../../common/ipc/channels/pushes'
-import { log } from '../../shell/logging/product-log'
-import { pushToPages } from '../../shell/push'
+import { pushToPages } from '../../desktop/push'
+import { log } from '../../logging/product-log'
 import { RunQueue } from './run-queue'
 
 /** Prepares the run and launches its process before it returns; throws when that fails. */

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import { cp, mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { desktopShell } from '../../../platform/desktop-shell/main'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { isPathWithinDirectoryForCreation, isRealPathWithinDirectory } from '../../store/path-containment'
 
 const PARTNER_FOLDER = /^workspace_(\d+)/

@@ -1,5 +1,5 @@
 import { createServer } from 'node:net'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { timeSlices } from '../../store/time-slices'
 import type { WorkspaceCacheRepository } from './workspace-cache-repository'
 

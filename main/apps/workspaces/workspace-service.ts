@@ -7,8 +7,8 @@ import type {
   WorkspaceCacheWorkspace,
 } from '../../../common/apps/workspace-apps'
 import { EventEmitter } from '../../../common/event-emitter'
+import type { SettingsRepository } from '../../account/settings-repository'
 import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
-import type { SettingsRepository } from '../account/settings-repository'
 import {
   clearWorkspaceRootContents,
   createWorkspaceFolder,

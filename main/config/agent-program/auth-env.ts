@@ -1,5 +1,5 @@
 import { isAnthropicProvider, type LlmConnection } from '../../../common/config/llm-connection'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { CredentialManager } from '../credentials/credential-manager'
 
 const PROVIDER_VARIABLES = [

@@ -1,5 +1,5 @@
 import { type QueryOptions, query } from '../../../platform/agent-sdk'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { getDefaultOptions } from './default-options'
 
 export interface ConnectionToTest {

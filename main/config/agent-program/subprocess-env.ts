@@ -1,4 +1,4 @@
-import { isDebugEnabled } from '../../shell/logging/debug-logger'
+import { isDebugEnabled } from '../../logging/debug-logger'
 import { getProxyEnvVars } from '../network-proxy'
 import { getDrellisClaudeConfigDir } from './program-config-file'
 import { type AgentShell, programSettings } from './program-settings'

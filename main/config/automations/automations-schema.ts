@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { PERMISSION_MODE_ORDER } from '../../../common/config/permission-modes'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { type AutomationEvent, DEPRECATED_EVENT_ALIASES, isAutomationEvent } from './vocabulary'
 
 export const PromptActionSchema = z.object({

@@ -1,4 +1,4 @@
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import type { AutomationEvent, EventPayload } from './vocabulary'
 
 const DEFAULT_RATE_LIMIT = 10

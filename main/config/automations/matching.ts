@@ -1,5 +1,5 @@
 import { nextRunTime } from '../../../common/cron-expression'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { validateRegex } from '../regex-safety'
 import type { AutomationMatcher } from './automations-schema'
 import { evaluateConditions } from './conditions'

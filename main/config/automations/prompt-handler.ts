@@ -1,5 +1,5 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { type AutomationMatcher, isPromptAction, isWebhookAction } from './automations-schema'
 import type { WorkspaceEventBus } from './event-bus'
 import { buildPromptEnv, expandEnvVars, parsePromptReferences } from './event-variables'

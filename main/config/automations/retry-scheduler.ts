@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { getStructuredStateStore } from '../structured-state/structured-state-store'
 import { type WebhookAction, WebhookActionSchema } from './automations-schema'
 import { type EventVariables, withWebhookVariables } from './event-variables'

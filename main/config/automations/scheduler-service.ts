@@ -1,5 +1,5 @@
-import { createLogger } from '../../shell/logging/debug-logger'
-import { log } from '../../shell/logging/product-log'
+import { createLogger } from '../../logging/debug-logger'
+import { log } from '../../logging/product-log'
 
 const MINUTE = 60_000
 const DAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']

@@ -1,4 +1,4 @@
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { isWebhookAction, type WebhookAction } from './automations-schema'
 import { EndpointRateLimiter } from './endpoint-rate-limiter'
 import type { WorkspaceEventBus } from './event-bus'

@@ -1,5 +1,5 @@
 import type { LlmAuthType } from '../../../common/config/llm-connection'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import type { CredentialId, LlmCredentialType, StoredCredential } from './credential-id'
 import { type CredentialFilter, SecureStorageBackend } from './secure-storage-backend'
 

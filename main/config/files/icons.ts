@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 
 const EMOJI = String.raw`(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)`
 const EMOJI_REGEX = new RegExp(`^${EMOJI}(?:\\u200D${EMOJI})*$`, 'u')

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { isAbsolute, normalize, parse, sep } from 'node:path'
 import type { Workspace } from '../../../common/config/stored-config'
-import { traceOperation } from '../../shell/logging/operation-trace'
+import { traceOperation } from '../../logging/operation-trace'
 import { loadWorkspaceConfig } from '../workspace-config'
 import { getWorkspaceByNameOrId } from '../workspaces'
 

@@ -5,7 +5,7 @@ import {
 } from '../../../common/config/llm-connection'
 import type { StoredConfig } from '../../../common/config/stored-config'
 import { getDefaultModelForConnection, getDefaultModelsForConnection } from '../../../common/model-catalogue'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { textOrNull } from '../../store/stored-values'
 import type { CredentialId } from '../credentials/credential-id'
 import { getCredentialManager } from '../credentials/credential-manager'

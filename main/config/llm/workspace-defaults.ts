@@ -1,5 +1,5 @@
 import type { Workspace, WorkspaceConfig } from '../../../common/config/stored-config'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../workspace-config'
 
 /** Saves each workspace that the change answers true for. A failure is logged: it must not keep the program from starting. */

@@ -1,4 +1,4 @@
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { FEATURE_FLAGS } from '../feature-flags'
 import { validateRegex } from '../regex-safety'
 import type { BlockedCommandHint } from './permissions-schema'

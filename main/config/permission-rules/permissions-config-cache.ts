@@ -1,4 +1,4 @@
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { compileRules } from './compile-rules'
 import {
   getBundledDefaultPermissionsPath,

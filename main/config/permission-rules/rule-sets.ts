@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { debug } from '../../shell/logging/debug-logger'
-import { getBundledAssetsDir } from '../../shell/resources'
+import { debug } from '../../logging/debug-logger'
+import { getBundledAssetsDir } from '../../store/resources'
 import { readJsonFileSync } from '../json-text'
 import { getStructuredStateStore, type PermissionRuleScope } from '../structured-state/structured-state-store'
 import {

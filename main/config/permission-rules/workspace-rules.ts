@@ -1,5 +1,5 @@
 import type { WorkspacePermissionRule } from '../../../common/config/permissions'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { escapeRegexLiteral } from '../regex-safety'
 import { getStructuredStateStore } from '../structured-state/structured-state-store'
 import { permissionsConfigCache } from './permissions-config-cache'

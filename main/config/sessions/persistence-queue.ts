@@ -1,6 +1,6 @@
 import type { StoredSession } from '../../../common/sessions/session-types'
-import { debug } from '../../shell/logging/debug-logger'
-import { log } from '../../shell/logging/product-log'
+import { debug } from '../../logging/debug-logger'
+import { log } from '../../logging/product-log'
 import { getSessionStateStore, type MessageProviderAnchor } from './session-state-store'
 
 const DEBOUNCE_MS = 500

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import type { SessionHeader, SessionMetadata, StoredSession, TokenUsage } from '../../../common/sessions/session-types'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { sessionPersistenceQueue } from './persistence-queue'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET, isRuntimeOwnedSession, pickSessionFields } from './session-fields'
 import { ensureSessionDirForPersistence, getSessionPath } from './session-folders'

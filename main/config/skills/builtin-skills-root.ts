@@ -1,6 +1,6 @@
 import { lstatSync, realpathSync, statSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { runtimeResourcesRoot } from '../../shell/resources'
+import { runtimeResourcesRoot } from '../../store/resources'
 
 export const BUILTIN_SKILLS_DIR_ENV = 'KORVANE_BUILTIN_SKILLS_DIR'
 

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import { expect, it } from 'vitest'
-import { validateRunnableAgentPackage } from '../../partners/agents/agent-validation'
+import { validateRunnableAgentPackage } from '../../../common/partners/agent-validation'
+import { isSessionToolVisible, SESSION_TOOL_FLAGS } from '../../../common/session-tool-flags'
 import { RunnableAgentCreateSchema } from '../../tools/session-server/runnable-agent-schemas'
-import { isSessionToolVisible, SESSION_TOOL_FLAGS } from '../../tools/session-server/session-tool-flags'
 import { loadSkillsFromDir } from './skill-file'
 
 const skills = loadSkillsFromDir(resolve(import.meta.dirname, '../../../resources/bundled-skills'), 'builtin')

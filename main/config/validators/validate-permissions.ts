@@ -1,5 +1,4 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { loadWorkspaceSources } from '../../sources/sources'
 import { PermissionsConfigSchema, validatePermissionsConfig } from '../permission-rules/permissions-schema'
 import {
   getBundledDefaultPermissionsPath,
@@ -7,6 +6,7 @@ import {
   loadRawWorkspacePermissions,
 } from '../permission-rules/rule-sets'
 import type { ValidationResult } from '../schemas/validation-result'
+import { loadWorkspaceSources } from '../sources/sources'
 import {
   checkDocument,
   checkJsonText,

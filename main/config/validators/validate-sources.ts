@@ -1,6 +1,6 @@
-import { loadSourceConfig, loadWorkspaceSources } from '../../sources/sources'
 import { validateSourceConfig } from '../schemas/source-config-schema'
 import type { ValidationResult } from '../schemas/validation-result'
+import { loadSourceConfig, loadWorkspaceSources } from '../sources/sources'
 import { checkJsonText, combineResults, messageOf, singleError, singleWarning } from './validation-report'
 
 export const validateSourceConfigContent = (jsonText: string): ValidationResult =>

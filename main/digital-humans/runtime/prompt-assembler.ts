@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { type RuntimeClock, runtimeClock } from '../runtime-clock'
 import type { RoleInstance, RuntimePromptSnapshot } from '../runtime-records'
 

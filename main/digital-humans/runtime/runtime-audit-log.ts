@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { writeRuntimeObservabilityEvent } from '../../agent/observability/journal'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { writeRuntimeObservabilityEvent } from '../../../platform/journal/journal'
+import { createLogger } from '../../logging/debug-logger'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { insertAuditEvent, insertOutbox } from '../../store/domain-events'
 import { requireText } from '../../store/stored-values'

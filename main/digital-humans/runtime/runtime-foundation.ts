@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
-import { createLogger } from '../../shell/logging/debug-logger'
-import { shortLogHash } from '../../shell/logging/log-hash'
+import { createLogger } from '../../logging/debug-logger'
+import { shortLogHash } from '../../logging/log-hash'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { ensurePromptAsset, promptRef, readPromptAsset } from '../prompt-assets'
 import type { RuntimeClock } from '../runtime-clock'

@@ -2,7 +2,7 @@ import type { DigitalHumanRoleProfile } from '../../../common/digital-humans/rol
 import type { RuntimeScope, RuntimeToolScope } from '../../../common/digital-humans/tool-scope'
 import { isMaterialLibraryOn } from '../../../common/partners/material-switch'
 import { uniqueStrings } from '../../../common/unique-strings'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import type { RoleInstance } from '../runtime-records'
 
 export interface RuntimeScopeRequest {

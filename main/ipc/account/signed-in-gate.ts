@@ -1,5 +1,5 @@
 import type { RunQueueSnapshot } from '../../../common/apps/run-queue'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 
 /** Whatever works in the user's name while the user is away. What doesn't exist has nothing to start or stop. */
 export interface UnattendedWork {

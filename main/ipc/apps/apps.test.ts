@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { assets } from '../../../common/ipc/channels/apps'
 import { createInMemoryShell, type InMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
-import type { AssetUploadService } from '../../apps/cloud/uploads'
+import type { AssetUploadService } from '../../cloud/uploads'
 import { pageApi } from '../testing'
 import { registerAssetIpc } from './asset-ipc'
 

@@ -1,8 +1,8 @@
 import { assets } from '../../../common/ipc/channels/apps'
-import type { AssetUploadService } from '../../apps/cloud/uploads'
+import type { AssetUploadService } from '../../cloud/uploads'
 import { validateFilePath } from '../../config/files/path-access'
+import { handleFamily } from '../../desktop/handle-family'
 import { getExplicitFileSelectionAllowedDirs } from '../files/selection-grants'
-import { handleFamily } from '../handle-family'
 
 export function registerAssetIpc(service: AssetUploadService): void {
   handleFamily(assets, {

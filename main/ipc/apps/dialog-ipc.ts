@@ -1,7 +1,7 @@
 import { dialogs as channels } from '../../../common/ipc/channels/apps'
 import { desktopShell, type OpenDialogOptions } from '../../../platform/desktop-shell/main'
-import type { MainWindow } from '../../shell/windows/main-window'
-import { handleFamily } from '../handle-family'
+import { handleFamily } from '../../desktop/handle-family'
+import type { MainWindow } from '../../desktop/windows/main-window'
 
 export function registerDialogIpc(mainWindow: Pick<MainWindow, 'getWindow'>): void {
   const pick = async (options: OpenDialogOptions): Promise<string | null> => {

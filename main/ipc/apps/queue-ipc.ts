@@ -1,6 +1,6 @@
 import { runQueue } from '../../../common/ipc/channels/apps'
 import type { ExecutionService } from '../../apps/queue/execution-service'
-import { handleFamily } from '../handle-family'
+import { handleFamily } from '../../desktop/handle-family'
 import { outcomeOf } from '../outcome'
 
 const { enqueueFirst, ...queues } = runQueue

@@ -1,6 +1,6 @@
 import { runLog } from '../../../common/ipc/channels/apps'
 import type { RunLogService } from '../../apps/run-logs/run-log-service'
-import { handleOperations } from '../handle-family'
+import { handleOperations } from '../../desktop/handle-family'
 
 export function registerRunLogIpc(service: RunLogService): void {
   handleOperations(runLog, {

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { Session, StoredAttachment, UploadDescriptor } from '../../../common/sessions/session-types'
-import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../../agent/session-folders'
 import { inspectUploadFile, normalizeAttachmentPathCandidate } from '../../config/files/attachment-types'
 import {
   getAllowedDirs,
@@ -10,11 +9,12 @@ import {
   sanitizeFileName,
   validateFilePath,
 } from '../../config/files/path-access'
+import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../../config/sessions/agent-session-folders'
 import { validateSessionId } from '../../config/sessions/session-id'
-import { nativeImageProcessor } from '../../shell/images'
-import { shortLogHash } from '../../shell/logging/log-hash'
-import { traceOperation } from '../../shell/logging/operation-trace'
-import { log } from '../../shell/logging/product-log'
+import { nativeImageProcessor } from '../../desktop/images'
+import { shortLogHash } from '../../logging/log-hash'
+import { traceOperation } from '../../logging/operation-trace'
+import { log } from '../../logging/product-log'
 import type { FileAsset, FileAssetService } from '../../store/file-assets/file-asset-service'
 import {
   consumeDialogSelectionGrant,

@@ -1,8 +1,8 @@
 import type { FileFilter } from '../../../common/ipc/channels/ai'
 import { files } from '../../../common/ipc/channels/files'
 import { desktopShell } from '../../../platform/desktop-shell/main'
-import { traceOperation } from '../../shell/logging/operation-trace'
-import { handleFamily } from '../handle-family'
+import { handleFamily } from '../../desktop/handle-family'
+import { traceOperation } from '../../logging/operation-trace'
 import { type AttachmentServices, AttachmentUploads } from './attachment-uploads'
 import { addDialogSelectionGrant } from './selection-grants'
 

@@ -4,9 +4,9 @@ import type { Workspace } from '../../../common/config/stored-config'
 import { fileActions } from '../../../common/ipc/channels/files'
 import { desktopShell } from '../../../platform/desktop-shell/main'
 import { getAllowedDirs, validateFilePath } from '../../config/files/path-access'
-import { openWebAddress } from '../../shell/system-actions'
+import { handleFamily } from '../../desktop/handle-family'
+import { openWebAddress } from '../../desktop/system-actions'
 import { expandPath } from '../../store/paths'
-import { handleFamily } from '../handle-family'
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
   png: 'image/png',

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { comparablePath } from '../../config/files/path-access'
-import { traceOperation } from '../../shell/logging/operation-trace'
+import { traceOperation } from '../../logging/operation-trace'
 import { expandPath } from '../../store/paths'
 
 /** A file that the user picked in the native dialog may be looked at once, wherever it lies. */

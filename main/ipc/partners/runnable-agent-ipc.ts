@@ -1,10 +1,10 @@
 import { runnableAgent } from '../../../common/ipc/channels/partners'
 import { pushes } from '../../../common/ipc/channels/pushes'
+import { forward, handleFamily } from '../../desktop/handle-family'
+import { pushToWindows } from '../../desktop/push'
+import { createLogger } from '../../logging/debug-logger'
+import { shortLogHash } from '../../logging/log-hash'
 import type { RunnableAgentService } from '../../partners/agents/runnable-agent-service'
-import { createLogger } from '../../shell/logging/debug-logger'
-import { shortLogHash } from '../../shell/logging/log-hash'
-import { pushToWindows } from '../../shell/push'
-import { forward, handleFamily } from '../handle-family'
 
 const trace = createLogger('runnable-agent-ipc')
 

@@ -1,6 +1,6 @@
 import { workspaceSession } from '../../../common/ipc/channels/partners'
+import { forward, handleFamily } from '../../desktop/handle-family'
 import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
-import { forward, handleFamily } from '../handle-family'
 import { toPageProfile } from './profile-secrets'
 
 export function registerWorkspaceSessionIpc(service: WorkspaceSessionService): void {

@@ -1,7 +1,7 @@
 import { browserEnvironment, settings } from '../../../common/ipc/channels/system'
-import type { SettingsService } from '../../apps/account/settings-service'
+import type { SettingsService } from '../../account/settings-service'
 import { getChromeEnvironmentInfo } from '../../apps/browser/chrome-installation'
-import { handleFamily, handleOperations } from '../handle-family'
+import { handleFamily, handleOperations } from '../../desktop/handle-family'
 
 export function registerSettingsIpc(service: SettingsService): void {
   handleOperations(settings, {

@@ -1,6 +1,6 @@
 import { socket as channels, type SocketOutcome } from '../../../common/ipc/channels/system'
-import type { SocketService } from '../../apps/cloud/cloud-socket'
-import { handleFamily } from '../handle-family'
+import type { SocketService } from '../../cloud/cloud-socket'
+import { handleFamily } from '../../desktop/handle-family'
 import { logFailure } from '../outcome'
 
 export function registerSocketIpc(service: SocketService): void {

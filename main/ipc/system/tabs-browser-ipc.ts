@@ -1,7 +1,7 @@
 import { tabsBrowser as channels } from '../../../common/ipc/channels/system'
-import { log } from '../../shell/logging/product-log'
-import type { TabsBrowserWindow } from '../../shell/windows/tabs-browser-window'
-import { handleFamily } from '../handle-family'
+import { handleFamily } from '../../desktop/handle-family'
+import type { TabsBrowserWindow } from '../../desktop/windows/tabs-browser-window'
+import { log } from '../../logging/product-log'
 
 export function registerTabsBrowserIpc(tabsBrowserWindow: TabsBrowserWindow): void {
   handleFamily(channels, {

@@ -1,6 +1,6 @@
 import { updater as channels } from '../../../common/ipc/channels/system'
-import type { ElectronUpdater } from '../../shell/updater'
-import { handleFamily } from '../handle-family'
+import { handleFamily } from '../../desktop/handle-family'
+import type { ElectronUpdater } from '../../desktop/updater'
 
 export function registerUpdaterIpc(updater: ElectronUpdater): void {
   handleFamily(channels, {

@@ -1,6 +1,6 @@
 import { utility } from '../../../common/ipc/channels/system'
-import type { UtilityService } from '../../apps/cloud/utility-service'
-import { handleFamily } from '../handle-family'
+import type { UtilityService } from '../../cloud/utility-service'
+import { handleFamily } from '../../desktop/handle-family'
 
 export function registerUtilityIpc(service: UtilityService): void {
   handleFamily(utility, {

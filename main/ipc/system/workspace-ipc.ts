@@ -1,8 +1,8 @@
 import { workspaceFolders } from '../../../common/ipc/channels/system'
 import type { Failure } from '../../../common/ipc/contract'
 import type { WorkspaceService } from '../../apps/workspaces/workspace-service'
-import { log } from '../../shell/logging/product-log'
-import { handleFamily } from '../handle-family'
+import { handleFamily } from '../../desktop/handle-family'
+import { log } from '../../logging/product-log'
 import { outcomeOf } from '../outcome'
 
 export function registerWorkspaceIpc(service: WorkspaceService): void {

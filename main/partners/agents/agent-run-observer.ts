@@ -1,6 +1,6 @@
 import type { AgentRun } from '../../../common/partners/runnable-agent'
 import type { SessionEvent, SessionEventOf } from '../../../common/sessions/session-events'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { SqliteAgentRunStore } from './agent-run-store'
 
 /** The mention that has a partner run the agent. */

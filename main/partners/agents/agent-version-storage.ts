@@ -1,10 +1,10 @@
+import { assertSlug, assertValid, validateRunnableAgentPackage } from '../../../common/partners/agent-validation'
 import type { RunnableAgentInput, RunnableAgentVersion } from '../../../common/partners/runnable-agent'
+import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { parseJsonRecord } from '../../store/stored-values'
 import { type AgentFile, agentId, findAgentRow, linkAgentFiles } from './agent-rows'
-import { assertSlug, assertValid, validateRunnableAgentPackage } from './agent-validation'
-import { RunnableAgentDomainError } from './runnable-agent-error'
 
 interface VersionFileRow {
   kind: AgentFile['kind']

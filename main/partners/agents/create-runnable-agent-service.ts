@@ -1,5 +1,5 @@
-import { shortLogHash } from '../../shell/logging/log-hash'
-import { log } from '../../shell/logging/product-log'
+import { shortLogHash } from '../../logging/log-hash'
+import { log } from '../../logging/product-log'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { configureRunnableAgentApplicationPort } from '../../tools/session-tools/runnable-agent-port'

@@ -1,26 +1,26 @@
 import type { RunnableAgentChange } from '../../../common/ipc/channels/pushes'
 import { buildRunnableAgentMentionPrompt } from '../../../common/partners/agent-run-prompt'
+import {
+  validateRunnableAgentManifest,
+  validateRunnableAgentPackage,
+  validateRunnableAgentSkill,
+} from '../../../common/partners/agent-validation'
 import type {
   AgentRun,
   RunnableAgent,
   RunnableAgentInput,
   RunnableAgentVersion,
 } from '../../../common/partners/runnable-agent'
+import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
 import type { SessionEvent } from '../../../common/sessions/session-events'
 import type { RuntimeService } from '../../digital-humans/runtime/runtime-service'
-import { createLogger } from '../../shell/logging/debug-logger'
-import { shortLogHash } from '../../shell/logging/log-hash'
-import { log } from '../../shell/logging/product-log'
+import { createLogger } from '../../logging/debug-logger'
+import { shortLogHash } from '../../logging/log-hash'
+import { log } from '../../logging/product-log'
 import type { AiSessionService } from '../facade/ai-session-service'
 import { AgentRunObserver, agentMention } from './agent-run-observer'
 import type { SqliteAgentRunStore } from './agent-run-store'
-import {
-  validateRunnableAgentManifest,
-  validateRunnableAgentPackage,
-  validateRunnableAgentSkill,
-} from './agent-validation'
 import type { AgentVersionStorage } from './agent-version-storage'
-import { RunnableAgentDomainError } from './runnable-agent-error'
 import type { RunnableAgentStorage } from './runnable-agent-storage'
 
 /** Which agents the partner of a root folder has. A folder without a partner has none. */

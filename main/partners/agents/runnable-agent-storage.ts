@@ -1,10 +1,15 @@
+import {
+  assertSlug,
+  assertValid,
+  isSlug,
+  validateRunnableAgentPackage,
+} from '../../../common/partners/agent-validation'
 import type { RunnableAgent, RunnableAgentInput, RunnableAgentManifest } from '../../../common/partners/runnable-agent'
-import { log } from '../../shell/logging/product-log'
+import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
+import { log } from '../../logging/product-log'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { type AgentRow, agentId, findAgentRow, linkAgentFiles } from './agent-rows'
-import { assertSlug, assertValid, isSlug, validateRunnableAgentPackage } from './agent-validation'
-import { RunnableAgentDomainError } from './runnable-agent-error'
 
 /** The current state of every agent, whichever partners use it. */
 export class RunnableAgentStorage {

@@ -1,4 +1,4 @@
-import type { HttpRequestClient } from '../../apps/cloud/cloud-http-client'
+import type { HttpRequestClient } from '../../cloud/cloud-http-client'
 import type { SessionManager } from '../../sessions/session-manager'
 import { reinitializeAuth } from '../../sessions/settings/provider-auth'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'

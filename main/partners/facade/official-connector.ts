@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { FolderSourceConfig } from '../../../common/sources/source-types'
 import { DATA_SERVICE_ICON_URL, DATA_SERVICE_URL } from '../../config/endpoints'
+import { loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
+import { log } from '../../logging/product-log'
 import type { SessionManager } from '../../sessions/session-manager'
-import { log } from '../../shell/logging/product-log'
-import { loadSourceConfig, saveSourceConfig } from '../../sources/sources'
 import type { AiSessionModule } from './ai-session-modules'
 
 export const OFFICIAL_CONNECTOR_SLUG = 'tml-korvane-global-search'

@@ -2,8 +2,8 @@ import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { type LlmBootstrap, llmBootstrap } from '../../../common/cloud/account'
 import type { LlmConnection, ProvisionedLlmResult } from '../../../common/config/llm-connection'
-import { getCurrentAuthProfile } from '../../apps/account/current-profile'
-import type { HttpRequestClient } from '../../apps/cloud/cloud-http-client'
+import { getCurrentAuthProfile } from '../../account/current-profile'
+import type { HttpRequestClient } from '../../cloud/cloud-http-client'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import {
   addLlmConnection,
@@ -11,7 +11,7 @@ import {
   getLlmConnection,
   updateLlmConnection,
 } from '../../config/llm/llm-connections'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { AiSessionModule } from './ai-session-modules'
 
 const CLOUD_LLM_SLUG = 'tamsel-anthropic-compatible'

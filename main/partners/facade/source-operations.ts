@@ -1,8 +1,5 @@
 import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
-import type { SessionManager } from '../../sessions/session-manager'
-import { log } from '../../shell/logging/product-log'
-import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
-import { mergeSourceConfigSecrets, splitSourceConfigSecrets } from '../../sources/source-secrets'
+import { mergeSourceConfigSecrets, splitSourceConfigSecrets } from '../../config/sources/source-secrets'
 import {
   createSource,
   deleteSource,
@@ -10,7 +7,10 @@ import {
   loadWorkspaceSources,
   markSourceAuthenticated,
   saveSourceConfigSecure,
-} from '../../sources/sources'
+} from '../../config/sources/sources'
+import { log } from '../../logging/product-log'
+import type { SessionManager } from '../../sessions/session-manager'
+import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import type { InstalledPort } from '../../store/install-once'
 import { refusesCredential } from '../../tools/source-test/refuses-credential'
 import type { AiSessionModule, NewWorkspaceSource, SourceScopeGateway } from './ai-session-modules'

@@ -1,9 +1,6 @@
 import type { WorkspacePythonRuntimeStatus } from '../../../common/partners/profile'
-import type {
-  RuntimePythonEnsureResult,
-  RuntimePythonEnvironmentService,
-} from '../../digital-humans/environments/python-environment'
-import type { RuntimeHomePaths } from '../../digital-humans/environments/runtime-home'
+import type { RuntimePythonEnsureResult, RuntimePythonEnvironmentService } from '../../environments/python-environment'
+import type { RuntimeHomePaths } from '../../environments/runtime-home'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
 import type { PartnerModule } from '../profile/partner-modules'
 

@@ -12,7 +12,7 @@ import {
   type RuntimeTemplateInstall,
   writeRuntimeInstall,
 } from '../../digital-humans/template-install'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { requireText } from '../../store/stored-values'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'

@@ -6,7 +6,7 @@ import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/sess
 import { promptContentHash, readPromptAsset } from '../../digital-humans/prompt-assets'
 import { listDigitalHumanSkillAssetMetadata, selectDigitalHumanSkillsForScope } from '../../digital-humans/skill-assets'
 import { findRuntimeTemplateInstall, type RuntimeTemplateInstall } from '../../digital-humans/template-install'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
 import type { PartnerModule } from '../profile/partner-modules'

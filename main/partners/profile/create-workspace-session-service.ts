@@ -1,9 +1,6 @@
 import { EventEmitter } from '../../../common/event-emitter'
-import {
-  type RuntimePythonEnsureInput,
-  RuntimePythonEnvironmentService,
-} from '../../digital-humans/environments/python-environment'
-import type { RuntimeHomePaths } from '../../digital-humans/environments/runtime-home'
+import { type RuntimePythonEnsureInput, RuntimePythonEnvironmentService } from '../../environments/python-environment'
+import type { RuntimeHomePaths } from '../../environments/runtime-home'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { AiSessionService } from '../facade/ai-session-service'

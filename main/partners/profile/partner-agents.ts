@@ -1,7 +1,7 @@
 import type { AvailableAgent, WorkspaceSessionProfile } from '../../../common/partners/profile'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
 import { uniqueStrings } from '../../../common/unique-strings'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { PartnerModule } from './partner-modules'
 import type { WorkspaceSessionStorage } from './workspace-session-storage'
 

@@ -1,6 +1,6 @@
 import type { WorkspaceAppAccess, WorkspaceSessionProfile } from '../../../common/partners/profile'
 import { uniqueStrings } from '../../../common/unique-strings'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { textOrNull } from '../../store/stored-values'
 import type { BusinessWorkspaces } from './business-workspaces'
 import type { PartnerModule } from './partner-modules'

@@ -1,5 +1,5 @@
 import { openText, sealText } from '../../config/credentials/sealed-text'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { FileAsset, FileAssetService } from '../../store/file-assets/file-asset-service'
 import { parseJsonRecord } from '../../store/stored-values'
 

@@ -7,7 +7,7 @@ import type {
 } from '../../../common/partners/profile'
 import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secret'
 import { normalizeWorkspaceKnowledgeSettings, validateMineruApiEndpoint } from '../../knowledge/cloud-parsing-settings'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import type { BusinessWorkspaces } from './business-workspaces'
 import { CHANNEL_CONFIG_CHANGED, type PartnerModule } from './partner-modules'
 import type { WorkspaceSessionStorage } from './workspace-session-storage'

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { getSourceGuidePath } from '../../sources/sources'
+import { getSourceGuidePath } from '../../config/sources/sources'
 import { openSourceWorkspace } from '../../sources/testing'
 import { PrerequisiteManager } from './prerequisite-manager'
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isBuiltInMcpServer } from '../../../common/official-tools'
 import { isPathInsideSkillPackage } from '../../config/skills/builtin-skills-root'
-import { getSourceGuidePath } from '../../sources/sources'
+import { getSourceGuidePath } from '../../config/sources/sources'
 import { expandPath } from '../../store/paths'
 import type { DebugCallback, PrerequisiteCheck, PrerequisiteLookup, ToolInput } from './check-types'
 

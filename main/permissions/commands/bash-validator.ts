@@ -1,5 +1,5 @@
 import type { ReadOnlyBashPattern } from '../../config/permission-rules/safe-mode-config'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { childNodes, parseShell, type ShellNode, type SimpleCommand, type Word } from '../shell/parser'
 import type { CommandValidationResult, SubcommandResult, ValidationReason, WriteScope } from './command-validation'
 import { findDangerousArgument } from './dangerous-arguments'

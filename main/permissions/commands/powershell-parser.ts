@@ -1,6 +1,6 @@
 import { type SpawnSyncOptionsWithStringEncoding, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { host } from '../host'
 import { type PowerShellParseResult, PowerShellParseResultSchema } from './powershell-tree'
 

@@ -1,5 +1,5 @@
 import type { ReadOnlyBashPattern } from '../../config/permission-rules/safe-mode-config'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import type { CommandValidationResult, SubcommandResult, ValidationReason } from './command-validation'
 import { findDangerousArgument } from './dangerous-arguments'
 import { isPowerShellAvailable, parseCommand } from './powershell-parser'

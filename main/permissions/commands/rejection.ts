@@ -2,7 +2,7 @@ import type {
   CompiledBlockedCommandHint,
   MergedPermissionsConfig,
 } from '../../config/permission-rules/safe-mode-config'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { host } from '../host'
 import { validateBashCommand } from './bash-validator'
 import type { ValidationReason, WriteScope } from './command-validation'

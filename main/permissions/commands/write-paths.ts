@@ -1,6 +1,6 @@
 import { isAbsolute, resolve } from 'node:path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { isPathWithinDirectoryForCreation, MAX_PATH_LENGTH } from '../../store/path-containment'
 import { host } from '../host'
 

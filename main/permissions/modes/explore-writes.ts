@@ -1,6 +1,6 @@
 import { dirname, resolve, sep } from 'node:path'
 import type { MergedPermissionsConfig } from '../../config/permission-rules/safe-mode-config'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import type { ToolInput } from '../checks/check-types'
 import { extractPowerShellWriteTarget } from '../commands/powershell-validator'
 import { getBashRejectionReason } from '../commands/rejection'

@@ -5,7 +5,7 @@ import {
   parsePermissionMode,
 } from '../../../common/config/permission-modes'
 import { getConfiguredStructuredStateStore } from '../../config/structured-state/structured-state-store'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import type { ModeChangeOrigin, PermissionModeDiagnostics } from './mode-types'
 
 /** A session's mode and its last change. Each change makes a new record. */

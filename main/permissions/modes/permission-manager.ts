@@ -9,7 +9,7 @@ import {
   addWorkspaceAllowedWritePath,
   normalizeApiEndpointMethod,
 } from '../../config/permission-rules/workspace-rules'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import type { ApprovalKind, ApprovalLookup, ToolInput } from '../checks/check-types'
 import { getBashRejectionReason } from '../commands/rejection'
 import { formatBashRejectionMessage } from '../commands/rejection-text'

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
+import { redactCredentialText, sanitizeObservabilityValue } from '../../../platform/journal/redaction'
 import type { AgentBackend } from '../../agent/backend/backend-types'
-import { redactCredentialText, sanitizeObservabilityValue } from '../../agent/observability/redaction'
 import {
   getPermissionModeDiagnostics,
   hydratePreviousPermissionMode,

@@ -8,7 +8,7 @@ import { installDesktopShell } from '../../../platform/desktop-shell/main'
 import { resetClaudeConfigCheck } from '../../config/agent-program/program-config-file'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { addLlmConnection } from '../../config/llm/llm-connections'
-import { configureSourceApplicationPort, type SourceApplicationPort } from '../../sources/source-port'
+import { configureSourceApplicationPort, type SourceApplicationPort } from '../../config/sources/source-port'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
 import { SessionAgents } from './session-agents'
 

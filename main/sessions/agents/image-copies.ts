@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getSessionDataPath } from '../../config/sessions/session-folders'
-import { resizeImageForAPI } from '../../shell/images'
+import { resizeImageForAPI } from '../../desktop/images'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 

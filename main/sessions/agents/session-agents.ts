@@ -7,7 +7,7 @@ import {
 import { createBackendFromResolvedContext } from '../../agent/creation/backend-factory'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import { loadWorkspaceConfig } from '../../config/workspace-config'
-import { perf } from '../../shell/perf'
+import { perf } from '../../logging/perf'
 import { McpClientPool } from '../../sources/mcp/mcp-client-pool'
 import { assertNotLegacyDotAiSessionRoot } from '../records/legacy-root'
 import type { ManagedSession } from '../records/managed-session'

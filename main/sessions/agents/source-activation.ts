@@ -1,7 +1,7 @@
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import { getSessionPath } from '../../config/sessions/session-folders'
+import { getSourcesBySlugs, loadSource } from '../../config/sources/sources'
 import { isSourceUsable } from '../../sources/source-kinds'
-import { getSourcesBySlugs, loadSource } from '../../sources/sources'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { buildServersFromSources } from '../sources/source-servers'

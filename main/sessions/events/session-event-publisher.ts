@@ -1,6 +1,6 @@
 import { pushes } from '../../../common/ipc/channels/pushes'
 import type { PushTarget, SessionEvent, SessionEventBody } from '../../../common/sessions/session-events'
-import type { SessionEventSink } from '../../shell/session-event-bridge'
+import type { SessionEventSink } from '../../desktop/session-event-bridge'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Service } from '../session-services'

@@ -2,8 +2,8 @@ import { getOfficialMcpToolDisplayName } from '../../../common/sessions/official
 import type { ToolDisplayMeta } from '../../../common/sessions/session-types'
 import { isEmoji } from '../../config/files/icons'
 import { loadSkillBySlug } from '../../config/skills/merged-skills'
-import { encodeIconToDataUrlAsync, resizeIconBuffer } from '../../shell/images'
-import { loadSource } from '../../sources/sources'
+import { loadSource } from '../../config/sources/sources'
+import { encodeIconToDataUrlAsync, resizeIconBuffer } from '../../desktop/images'
 import { sessionLog } from '../session-platform'
 import { parseMcpToolName, toolBaseName } from './tool-names'
 

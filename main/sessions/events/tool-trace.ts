@@ -1,6 +1,6 @@
 import type { SessionMessage } from '../../../common/sessions/session-types'
-import { shortLogHash } from '../../shell/logging/log-hash'
-import { traceOperation } from '../../shell/logging/operation-trace'
+import { shortLogHash } from '../../logging/log-hash'
+import { traceOperation } from '../../logging/operation-trace'
 import { isRecord } from '../../store/stored-values'
 import { isTerminal } from './tool-calls'
 import { classifyToolTraceKind, isShellExecutionToolName } from './tool-names'

@@ -7,7 +7,7 @@ import { getSourceCredentialManager } from '../../sources/credentials/source-cre
 import { TokenRefreshManager } from '../../sources/credentials/token-refresh-manager'
 import type { AgentFields } from '../agents/agent-fields'
 import type { StreamingFields } from '../events/streaming-fields'
-import type { DistillationFields } from '../extras/distillation-fields'
+import type { DistillationFields } from '../memory/distillation-fields'
 import type { TranscriptFields } from '../registry/transcript-fields'
 import { sessionLog } from '../session-platform'
 import type { BackgroundFields } from '../turns/background-fields'

@@ -18,7 +18,7 @@ import type {
   MessageProviderAnchor,
   SessionPageOptions,
 } from '../../config/sessions/session-state-store'
-import type { SessionEventSink } from '../../shell/session-event-bridge'
+import type { SessionEventSink } from '../../desktop/session-event-bridge'
 import type { ManagedSession } from '../records/managed-session'
 import type { HeaderChange, NewMessage } from '../session-services'
 

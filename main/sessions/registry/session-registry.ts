@@ -14,12 +14,12 @@ import {
 import { listSessions, listSessionsPage } from '../../config/sessions/session-storage'
 import { loadWorkspaceConfig } from '../../config/workspace-config'
 import { getWorkspaceByNameOrId, getWorkspaces } from '../../config/workspaces'
+import { shortLogHash } from '../../logging/log-hash'
 import {
   cleanupModeState,
   hydratePreviousPermissionMode,
   setPermissionMode,
 } from '../../permissions/modes/mode-manager'
-import { shortLogHash } from '../../shell/logging/log-hash'
 import { getLegacyDotAiSessionRootBlock, reportOldPath } from '../records/legacy-root'
 import {
   createManagedSession,

@@ -1,9 +1,9 @@
 import { deleteSession } from '../../config/sessions/session-storage'
 import { unregisterSessionScopedToolCallbacks } from '../../tools/session-server/session-tool-callbacks'
-import { requestViewer } from '../extras/session-viewer'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
+import { requestViewer } from '../transfer/session-viewer'
 
 const REVOKE_TIMEOUT_MS = 5_000
 

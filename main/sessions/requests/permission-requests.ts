@@ -1,5 +1,5 @@
 import type { PermissionRequest } from '../../../common/sessions/session-requests'
-import { redactCredentialText } from '../../agent/observability/redaction'
+import { redactCredentialText } from '../../../platform/journal/redaction'
 import { PrivilegedExecutionBroker } from '../../permissions/prompts/privileged-execution-broker'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'

@@ -1,7 +1,7 @@
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import { cleanupSourceRuntimeArtifacts } from '../../agent/creation/source-cleanup'
+import { getSourcesBySlugs, loadAllSources } from '../../config/sources/sources'
 import { isSourceUsable } from '../../sources/source-kinds'
-import { getSourcesBySlugs, loadAllSources } from '../../sources/sources'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'

@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { StoredSession } from '../../../common/sessions/session-types'
 import { addLlmConnection } from '../../config/llm/llm-connections'
+import { getSourcePath, saveSourceConfig } from '../../config/sources/sources'
 import { getStructuredStateStore } from '../../config/structured-state/structured-state-store'
 import {
   getPermissionMode,
   getPermissionModeDiagnostics,
   setPermissionMode,
 } from '../../permissions/modes/mode-manager'
-import { getSourcePath, saveSourceConfig } from '../../sources/sources'
 import type { AgentFields } from '../agents/agent-fields'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import type { SessionServices } from '../session-services'

@@ -3,7 +3,7 @@ import { AutomationSystem } from '../../config/automations/automation-system'
 import { appendAutomationHistoryEntry, createPromptHistoryEntry } from '../../config/automations/history'
 import type { PendingPrompt } from '../../config/automations/prompt-handler'
 import { ConfigWatcher } from '../../config/config-watcher'
-import { shortLogHash } from '../../shell/logging/log-hash'
+import { shortLogHash } from '../../logging/log-hash'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
 

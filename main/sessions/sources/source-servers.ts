@@ -1,7 +1,7 @@
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import { getSessionPath } from '../../config/sessions/session-folders'
-import { perf } from '../../shell/perf'
+import { perf } from '../../logging/perf'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { createTokenGetter, TokenRefreshManager } from '../../sources/credentials/token-refresh-manager'
 import type { Summarize } from '../../sources/results/large-result-guard'

@@ -1,6 +1,6 @@
 import type { SessionMessage } from '../../../common/sessions/session-types'
-import { configureSourceApplicationPort } from '../../sources/source-port'
-import { SqliteSourceStore } from '../../sources/source-store'
+import { configureSourceApplicationPort } from '../../config/sources/source-port'
+import { SqliteSourceStore } from '../../config/sources/source-store'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
 import type { AgentFields } from '../agents/agent-fields'

@@ -1,6 +1,6 @@
 import type { TypedError } from '../../../common/sessions/typed-error'
-import { parseError } from '../../agent/errors/parse-error'
-import { type CapturedApiError, getLastApiError } from '../../agent/side-files/session-side-files'
+import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
+import { type CapturedApiError, getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'

@@ -1,6 +1,6 @@
 import { AbortReason, type AgentBackend } from '../../agent/backend/backend-types'
 import type { AgentEvent } from '../../agent/events/agent-event'
-import { traceOperation } from '../../shell/logging/operation-trace'
+import { traceOperation } from '../../logging/operation-trace'
 import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'

@@ -1,5 +1,5 @@
 import type { SendMessageOptions, StoredAttachment } from '../../../common/sessions/session-types'
-import { traceOperation } from '../../shell/logging/operation-trace'
+import { traceOperation } from '../../logging/operation-trace'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'

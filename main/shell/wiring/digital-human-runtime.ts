@@ -1,8 +1,8 @@
 import { desktopShell } from '../../../platform/desktop-shell/main'
-import type { RuntimePythonEnsureInput } from '../../digital-humans/environments/python-environment'
 import { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
 import type { RunnableAgentResolver } from '../../digital-humans/runtime/runtime-agent-executor'
-import { log } from '../logging/product-log'
+import type { RuntimePythonEnsureInput } from '../../environments/python-environment'
+import { log } from '../../logging/product-log'
 import type { AppBootstrapContext } from './context'
 
 export const createDigitalHumanRuntime = (

@@ -1,10 +1,10 @@
 import { electronQueueRuntime } from '../../apps/queue/queue-runtime'
-import { mainEventer } from '../event-bus'
-import { ElectronUpdater } from '../updater'
-import { MainWindow } from '../windows/main-window'
-import { TabsBrowserWindow } from '../windows/tabs-browser-window'
-import { TrayController } from '../windows/tray-controller'
-import { WindowRegistry } from '../windows/window-registry'
+import { mainEventer } from '../../desktop/event-bus'
+import { ElectronUpdater } from '../../desktop/updater'
+import { MainWindow } from '../../desktop/windows/main-window'
+import { TabsBrowserWindow } from '../../desktop/windows/tabs-browser-window'
+import { TrayController } from '../../desktop/windows/tray-controller'
+import { WindowRegistry } from '../../desktop/windows/window-registry'
 import type { Repositories } from './repositories'
 
 export type Infrastructure = ReturnType<typeof createInfrastructure>

@@ -1,6 +1,6 @@
 import type { WorkspaceBridgeService } from '../../apps/bridge/workspace-bridge-service'
+import { log } from '../../logging/product-log'
 import { AppStorageInitializer, getAppStorageLayout } from '../../store/storage-layout'
-import { log } from '../logging/product-log'
 
 /** The user may have tidied a partner's folder away while the program was closed. */
 export function ensurePartnerFolders(partners: WorkspaceBridgeService): void {

@@ -1,6 +1,6 @@
 import { resolveLocalPrincipalId } from '../../../common/apps/account'
-import { AuthRepository } from '../../apps/account/auth-repository'
-import { SettingsRepository } from '../../apps/account/settings-repository'
+import { AuthRepository } from '../../account/auth-repository'
+import { SettingsRepository } from '../../account/settings-repository'
 import { RunLogRepository } from '../../apps/run-logs/run-log-repository'
 import { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
 import type { DatabaseRuntime } from '../../store/database-runtime'

@@ -6,7 +6,7 @@ import { setPowerShellValidatorRoot } from '../../permissions/commands/powershel
 import { EmbeddedServer } from '../../sessions/embedded-server'
 import { SESSION_SERVICE_CLASSES } from '../../sessions/service-classes'
 import type { SessionManager } from '../../sessions/session-manager'
-import { runtimeResourcesRoot } from '../resources'
+import { runtimeResourcesRoot } from '../../store/resources'
 
 /** Tells the agents what this installation brings along for them, and reads the stored sessions. */
 export async function startSessionManager(): Promise<SessionManager> {

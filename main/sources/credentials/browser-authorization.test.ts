@@ -1,9 +1,9 @@
 import { createServer, type Server } from 'node:http'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CreateSourceInput, LoadedSource } from '../../../common/sources/source-types'
+import { createSource, loadSource, loadSourceConfig } from '../../config/sources/sources'
 import { DrellisOAuth } from '../oauth/mcp-oauth'
 import { installBrowser } from '../oauth/testing'
-import { createSource, loadSource, loadSourceConfig } from '../sources'
 import { openSourceWorkspace } from '../testing'
 import { SourceCredentialManager } from './source-credential-manager'
 

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CreateSourceInput, LoadedSource } from '../../../common/sources/source-types'
-import { createSource, loadSource, loadSourceConfig } from '../sources'
+import { createSource, loadSource, loadSourceConfig } from '../../config/sources/sources'
 import { openSourceWorkspace } from '../testing'
 import { SourceCredentialManager } from './source-credential-manager'
 import { createTokenGetter, TokenRefreshManager } from './token-refresh-manager'

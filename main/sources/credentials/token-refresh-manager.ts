@@ -1,8 +1,8 @@
+import { errorText } from '../../../common/error-text'
 import type { LoadedSource } from '../../../common/sources/source-types'
-import { errorText } from '../error-text'
+import { markSourceAuthenticated } from '../../config/sources/sources'
 import type { TokenGetter } from '../servers/api-request'
 import { hasRenewEndpoint, isRefreshableSource, isTokenExchangeSource } from '../source-kinds'
-import { markSourceAuthenticated } from '../sources'
 import type { SourceCredentialManager } from './source-credential-manager'
 
 const DEFAULT_COOLDOWN_MS = 5 * 60_000

@@ -5,9 +5,9 @@ import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { BLOCKED_ENV_VARS } from '../../../common/blocked-env-vars'
-import { findOnPath } from '../../digital-humans/environments/path-lists'
-import { killProcessTree, processTree } from '../../digital-humans/environments/script-process'
-import { commandLine } from '../../digital-humans/environments/windows-batch'
+import { findOnPath } from '../../environments/path-lists'
+import { killProcessTree, processTree } from '../../environments/script-process'
+import { commandLine } from '../../environments/windows-batch'
 
 const KEPT_ERROR_OUTPUT = 10_000
 /** How long a server may take to end by itself, once its input has ended. */

@@ -2,7 +2,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
-import { errorText } from '../error-text'
+import { errorText } from '../../../common/error-text'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
 import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
 

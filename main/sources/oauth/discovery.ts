@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { errorText } from '../error-text'
+import { errorText } from '../../../common/error-text'
 
 const DISCOVERY_TIMEOUT_MS = 5_000
 const WELL_KNOWN_PATH = '/.well-known/oauth-authorization-server'

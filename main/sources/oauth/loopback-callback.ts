@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
-import { errorText } from '../error-text'
+import { errorText } from '../../../common/error-text'
 import { generateCallbackPage } from './callback-page'
 
 const CALLBACK_TIMEOUT_MS = 5 * 60_000

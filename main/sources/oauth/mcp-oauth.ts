@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { errorText } from '../error-text'
+import { errorText } from '../../../common/error-text'
 import { generateCallbackPage } from './callback-page'
 import { discoverOAuthMetadata, type OAuthServerMetadata } from './discovery'
 import { type LoopbackCallback, openLoopbackCallback } from './loopback-callback'

@@ -1,4 +1,4 @@
-import { openWebAddress } from '../../shell/system-actions'
+import { openWebAddress } from '../../desktop/system-actions'
 
 /**
  * Hands an authorization page to the user's browser, or fails: nobody would answer the callback. The address comes

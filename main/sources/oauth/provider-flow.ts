@@ -1,4 +1,4 @@
-import { errorText } from '../error-text'
+import { errorText } from '../../../common/error-text'
 import { createCallbackServer } from './callback-server'
 import { buildOAuthDeeplinkUrl, generateState, type OAuthSessionContext } from './oauth-basics'
 import { openUrl } from './open-url'

@@ -1,5 +1,5 @@
 import { relative } from 'node:path'
-import { errorText } from '../error-text'
+import { errorText } from '../../../common/error-text'
 import { log, saveLargeResponse } from './saved-results'
 
 const TOKEN_LIMIT = 15_000

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { basename, relative } from 'node:path'
+import { errorText } from '../../../common/error-text'
 import { getManagedSessionContentStore, type SessionContentWrite } from '../../config/sessions/session-content-store'
-import { createLogger } from '../../shell/logging/debug-logger'
-import { errorText } from '../error-text'
+import { createLogger } from '../../logging/debug-logger'
 import type { Base64Binary } from './base64-binary'
 import { formatBytes } from './binary-content'
 

@@ -2,7 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { createToolServer, type ToolDefinition, tool } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { formatBytes } from '../results/binary-content'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
 import {

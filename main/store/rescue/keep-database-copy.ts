@@ -4,7 +4,7 @@ import { statfs } from 'node:fs/promises'
 import { constants, setPriority } from 'node:os'
 import { dirname, join } from 'node:path'
 import { desktopShell } from '../../../platform/desktop-shell/main'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { SMALL_DATABASE_BYTES } from '../database-runtime'
 import type { AppStorageLayout } from '../storage-layout'
 

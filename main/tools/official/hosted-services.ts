@@ -1,4 +1,4 @@
-import { trimOptional } from '../support/text-values'
+import { trimOptional } from '../text-values'
 
 /**
  * The hosted services behind the official tools. Whoever deploys the program sets their addresses and keys:

@@ -10,10 +10,10 @@ import {
 } from '../../../common/official-tools'
 import { createToolServer, tool } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
-import { resolveAgentSessionFolders } from '../../agent/session-folders'
-import { log } from '../../shell/logging/product-log'
+import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
+import { log } from '../../logging/product-log'
 import { getSessionScopedToolCallbacks } from '../session-server/session-tool-callbacks'
-import { failureReason } from '../support/tool-result'
+import { failureReason } from '../tool-result'
 import {
   getWorkspaceToolCallbacks,
   isFileDeliveryInstalled,

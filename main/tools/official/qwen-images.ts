@@ -1,5 +1,5 @@
 import { isRecord } from '../../store/stored-values'
-import { trimOptional } from '../support/text-values'
+import { trimOptional } from '../text-values'
 import {
   downloadImage,
   explainRefusal,

@@ -1,4 +1,4 @@
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { finalFilesRule } from './final-files'
 import { type DebugMode, formatDebugModeContext } from './prompt-sections'
 import { fillPlaceholders, joinSections } from './prompt-text'

@@ -1,6 +1,6 @@
 import { PERMISSION_MODE_CONFIG } from '../../../common/config/permission-modes'
-import { getDrellisAgentEnvironmentMarker } from '../../agent/environment-marker'
 import { FEATURE_FLAGS, getEnv } from '../../config/feature-flags'
+import { getDrellisAgentEnvironmentMarker } from './environment-marker'
 import { finalFilesRule } from './final-files'
 import { fillPlaceholders, joinSections, keepOfferedTools } from './prompt-text'
 import identity from './text/02-identity.md'

@@ -1,6 +1,6 @@
 import mermaid from 'mermaid'
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { SESSION_TOOL_FLAGS } from '../session-server/session-tool-flags'
+import { SESSION_TOOL_FLAGS } from '../../../common/session-tool-flags'
 import { getDrellisAssistantPrompt, getPlatformShellGuidance } from './main-prompt'
 import { getMiniAgentSystemPrompt, getSystemPrompt } from './system-prompt'
 

@@ -1,6 +1,6 @@
 import { formatPreferencesForPrompt } from '../../config/preferences'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
-import { debug } from '../../shell/logging/debug-logger'
+import { debug } from '../../logging/debug-logger'
 import { getDigitalHumanSystemPrompt } from './digital-human-prompt'
 import { getDrellisAssistantPrompt } from './main-prompt'
 import { getProjectContextFilesPrompt } from './project-context-files'

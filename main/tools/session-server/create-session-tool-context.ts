@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { resolveAgentSessionFolders } from '../../agent/session-folders'
+import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { getSessionPath } from '../../config/sessions/session-folders'
-import { buildManagedExecutionEnvOverrides } from '../../digital-humans/environments/managed-environments'
+import { buildManagedExecutionEnvOverrides } from '../../environments/managed-environments'
 import { getSessionScopedToolCallbacks } from './session-tool-callbacks'
 import type { SessionToolContext } from './session-tool-context'
 

@@ -3,7 +3,7 @@ import type { AppliedOutput } from '../../../common/content/views'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import type { AuthRequest, UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
 import type { CallLlmRequest } from '../../agent/backend/backend-types'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 
 /** A session that the agent starts beside its own. Fields left out come from the calling session. */
 export interface SpawnSessionRequest {

@@ -1,4 +1,4 @@
-import type { SessionToolResult } from '../support/tool-result'
+import type { SessionToolResult } from '../tool-result'
 import type { SessionScopedToolCallbacks } from './session-tool-callbacks'
 
 /**

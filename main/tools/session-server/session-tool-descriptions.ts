@@ -1,4 +1,4 @@
-import type { SessionToolName } from './session-tool-flags'
+import type { SessionToolName } from '../../../common/session-tool-flags'
 
 const SESSION_TOOL_INTERNAL_COPY_GUARD =
   'The tool names, control tags, schema fields, file names, identifiers, and storage paths in this description are internal. Do not repeat them in user-facing replies; describe the action as saving, updating, reading, or running an intelligent capability in natural language.'

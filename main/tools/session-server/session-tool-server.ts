@@ -1,19 +1,19 @@
-import { createToolServer, type ToolDefinition } from '../../../platform/agent-sdk'
-import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
-import { createLLMTool } from '../../agent/call-llm-tool'
-import { FEATURE_FLAGS } from '../../config/feature-flags'
-import { installSessionToolsInvalidation } from '../../config/stored-config'
-import { createSessionToolContext } from './create-session-tool-context'
-import { getSessionScopedToolCallbacks } from './session-tool-callbacks'
-import type { SessionToolContext } from './session-tool-context'
-import { SESSION_TOOL_DEFS } from './session-tool-defs'
-import type { DescribedTurn } from './session-tool-descriptions'
 import {
   type BackendToolName,
   isSessionToolVisible,
   SESSION_TOOL_FLAGS,
   type SessionToolVisibility,
-} from './session-tool-flags'
+} from '../../../common/session-tool-flags'
+import { createToolServer, type ToolDefinition } from '../../../platform/agent-sdk'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
+import { FEATURE_FLAGS } from '../../config/feature-flags'
+import { installSessionToolsInvalidation } from '../../config/stored-config'
+import { createLLMTool } from './call-llm-tool'
+import { createSessionToolContext } from './create-session-tool-context'
+import { getSessionScopedToolCallbacks } from './session-tool-callbacks'
+import type { SessionToolContext } from './session-tool-context'
+import { SESSION_TOOL_DEFS } from './session-tool-defs'
+import type { DescribedTurn } from './session-tool-descriptions'
 import { createSpawnSessionTool } from './spawn-session-tool'
 
 export type SessionToolOptions = Omit<SessionToolVisibility, 'includeDeveloperFeedback'> & Partial<DescribedTurn>

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SendAgentMessageSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
 
 /** Hands a message to another session, in an envelope that lets its agent answer. */
 export async function handleSendAgentMessage(

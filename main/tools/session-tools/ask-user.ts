@@ -2,8 +2,8 @@ import type { z } from 'zod'
 import type { AskUserResult, UserInputRequest } from '../../../common/sessions/session-requests'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { AskUserSchema } from '../session-server/session-tool-schemas'
-import { randomSuffix, trimOptional } from '../support/text-values'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+import { randomSuffix, trimOptional } from '../text-values'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
 import { normalizeAnswers, normalizeQuestions } from './user-questions'
 
 const REQUEST_LIFETIME_MS = 10 * 60_000

@@ -1,9 +1,9 @@
 import type { AuthRequest } from '../../../common/sessions/session-requests'
 import type { LoadedSource } from '../../../common/sources/source-types'
-import { loadSource } from '../../sources/sources'
+import { loadSource } from '../../config/sources/sources'
 import type { SessionToolContext } from '../session-server/session-tool-context'
-import { generateRequestId } from '../support/text-values'
-import { errorResponse, type SessionToolResult } from '../support/tool-result'
+import { generateRequestId } from '../text-values'
+import { errorResponse, type SessionToolResult } from '../tool-result'
 
 const ID_PREFIXES: Record<AuthRequest['type'], string> = {
   oauth: 'oauth',

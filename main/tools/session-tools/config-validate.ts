@@ -6,8 +6,8 @@ import { validateAllPermissions, validateSourcePermissions } from '../../config/
 import { validateAllSources, validateSource } from '../../config/validators/validate-sources'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { ConfigValidateSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
-import { formatSessionValidationResult, type SessionValidationResult } from '../support/validation-result'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
+import { formatSessionValidationResult, type SessionValidationResult } from '../validation-result'
 
 type Input = z.output<typeof ConfigValidateSchema>
 

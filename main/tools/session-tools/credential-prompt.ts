@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { CredentialPromptSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, type SessionToolResult, successResponse } from '../support/tool-result'
+import { errorResponse, type SessionToolResult, successResponse } from '../tool-result'
 import { authRequestFields, withSource } from './auth-request'
 
 /** Asks the user for a source's key or password. The session manager ends the turn; nobody waits for the answer here. */

@@ -2,12 +2,12 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { z } from 'zod'
 import { CONFIG_DIR } from '../../config/config-dir'
-import { createLogger } from '../../shell/logging/debug-logger'
+import { createLogger } from '../../logging/debug-logger'
 import { writeFileAtomic } from '../../store/atomic-write'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SendDeveloperFeedbackSchema } from '../session-server/session-tool-schemas'
-import { randomSuffix } from '../support/text-values'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+import { randomSuffix } from '../text-values'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
 
 const log = createLogger('developer-feedback')
 

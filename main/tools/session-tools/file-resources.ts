@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { isRecord } from '../../store/stored-values'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { FileResourceInspectSchema, FileResourceQuerySchema } from '../session-server/session-tool-schemas'
-import { codedFailure, errorResponse, type SessionToolResult, successResponse } from '../support/tool-result'
+import { codedFailure, errorResponse, type SessionToolResult, successResponse } from '../tool-result'
 
 const UNAVAILABLE = 'File Resource Runtime is unavailable.'
 

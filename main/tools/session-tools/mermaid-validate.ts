@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { MermaidValidateSchema } from '../session-server/session-tool-schemas'
-import { reportResponse, type SessionToolResult } from '../support/tool-result'
+import { reportResponse, type SessionToolResult } from '../tool-result'
 
 /** Asks the parser that also draws the diagram in the conversation. */
 export async function handleMermaidValidate(

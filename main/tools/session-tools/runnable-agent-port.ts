@@ -1,5 +1,5 @@
 import type { RunnableAgent, RunnableAgentInput, RunnableAgentVersion } from '../../../common/partners/runnable-agent'
-import { RunnableAgentDomainError } from '../../partners/agents/runnable-agent-error'
+import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
 import { installOnce } from '../../store/install-once'
 
 type MaybePromise<T> = T | Promise<T>

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
-import { RunnableAgentDomainError } from '../../partners/agents/runnable-agent-error'
+import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
 import { textOf, toolContextOfTest } from '../testing'
 import { handleFileResourceList, handleFileResourceQuery } from './file-resources'
 import { configureRunnableAgentApplicationPort } from './runnable-agent-port'

@@ -1,5 +1,5 @@
 import type { z } from 'zod'
-import { RunnableAgentDomainError } from '../../partners/agents/runnable-agent-error'
+import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
 import { isRecord } from '../../store/stored-values'
 import type {
   RunnableAgentCreateSchema,
@@ -7,7 +7,7 @@ import type {
   RunnableAgentUpdateSchema,
 } from '../session-server/runnable-agent-schemas'
 import type { SessionToolContext } from '../session-server/session-tool-context'
-import { codedFailure, errorResponse, jsonResponse, type SessionToolResult } from '../support/tool-result'
+import { codedFailure, errorResponse, jsonResponse, type SessionToolResult } from '../tool-result'
 import { getRunnableAgentApplicationPort, type RunnableAgentApplicationPort } from './runnable-agent-port'
 
 export const handleRunnableAgentList = (context: SessionToolContext): Promise<SessionToolResult> =>

@@ -6,13 +6,7 @@ import type {
   SetSessionLabelsSchema,
   SetSessionStatusSchema,
 } from '../session-server/session-tool-schemas'
-import {
-  errorResponse,
-  failureReason,
-  jsonResponse,
-  type SessionToolResult,
-  successResponse,
-} from '../support/tool-result'
+import { errorResponse, failureReason, jsonResponse, type SessionToolResult, successResponse } from '../tool-result'
 
 export async function handleSetSessionLabels(
   context: SessionToolContext,

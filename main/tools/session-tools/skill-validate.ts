@@ -9,7 +9,7 @@ import { SKILL_FILE_NAME } from '../../config/skills/skill-file'
 import { loadSkill } from '../../config/skills/skill-port'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SkillValidateSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, failureReason, reportResponse, type SessionToolResult } from '../support/tool-result'
+import { errorResponse, failureReason, reportResponse, type SessionToolResult } from '../tool-result'
 import {
   formatSessionValidationResult,
   invalidResult,
@@ -18,7 +18,7 @@ import {
   singleErrorResult,
   validateSlug,
   validResult,
-} from '../support/validation-result'
+} from '../validation-result'
 
 const PROJECT_SKILLS_NOTE = [
   '',

@@ -11,7 +11,7 @@ import {
 import { isTokenExchangeSource } from '../../sources/source-kinds'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SourceOAuthTriggerSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, type SessionToolResult, successResponse } from '../support/tool-result'
+import { errorResponse, type SessionToolResult, successResponse } from '../tool-result'
 import { authRequestFields, withSource } from './auth-request'
 
 // These tools ask for a sign-in and end at once: the session manager ends the turn and sees to the rest.

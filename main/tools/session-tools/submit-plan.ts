@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import type { z } from 'zod'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SubmitPlanSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
 
 /** Shows the user a plan. The session manager ends the running turn while this call is still open. */
 export async function handleSubmitPlan(

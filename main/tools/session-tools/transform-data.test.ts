@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { ScriptProcessRequest } from '../../digital-humans/environments/script-process'
+import type { ScriptProcessRequest } from '../../environments/script-process'
 import { getBashSandboxStatus } from '../../permissions/sandbox/status'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import { textOf, toolContextOfTest } from '../testing'
@@ -20,7 +20,7 @@ import { handleTransformData } from './transform-data'
 /** Stands in for the half minute that a script has. */
 let timeLimit: number | undefined
 
-vi.mock(import('../../digital-humans/environments/script-process'), async importOriginal => {
+vi.mock(import('../../environments/script-process'), async importOriginal => {
   const original = await importOriginal()
   const executeScriptProcess = (request: ScriptProcessRequest) =>
     original.executeScriptProcess({

@@ -3,25 +3,21 @@ import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { resolve } from 'node:path'
 import type { z } from 'zod'
-import { probeScriptRuntime } from '../../digital-humans/environments/runtime-probe'
-import { executeScriptProcess, type ScriptProcessResult } from '../../digital-humans/environments/script-process'
-import {
-  createScriptRuntimeEnv,
-  resolveScriptRuntime,
-  type ScriptRuntime,
-} from '../../digital-humans/environments/script-runtimes'
+import { probeScriptRuntime } from '../../environments/runtime-probe'
+import { executeScriptProcess, type ScriptProcessResult } from '../../environments/script-process'
+import { createScriptRuntimeEnv, resolveScriptRuntime, type ScriptRuntime } from '../../environments/script-runtimes'
 import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
+import { writeNewFile } from '../new-file'
 import { OFFICIAL_SERVICE_KEYS } from '../official/hosted-services'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { TransformDataSchema } from '../session-server/session-tool-schemas'
-import { writeNewFile } from '../support/new-file'
 import {
   errorResponse,
   failureReason,
   type SessionToolResult,
   structuredErrorResponse,
   successResponse,
-} from '../support/tool-result'
+} from '../tool-result'
 import { isFileResourceInput, resolveTransformInput } from './transform-inputs'
 import { confineTransform } from './transform-sandbox'
 

@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { type UserPreferences, updatePreferences } from '../../config/preferences'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { UpdatePreferencesSchema } from '../session-server/session-tool-schemas'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
 
 /** Remembers what the user said about themselves. An empty text leaves the stored one alone. */
 export function handleUpdatePreferences(

@@ -8,7 +8,7 @@ import type {
   UserInputResponseAnswer,
 } from '../../../common/sessions/session-requests'
 import type { AskUserSchema } from '../session-server/session-tool-schemas'
-import { trimOptional } from '../support/text-values'
+import { trimOptional } from '../text-values'
 
 const MAX_OPTIONS = 30
 /** Longer lists are easier to read than that many buttons. */

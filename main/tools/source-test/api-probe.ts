@@ -1,7 +1,7 @@
 import type { ApiSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { buildAuthorizationHeader, layHeaders } from '../../sources/servers/api-request'
-import { failureReason } from '../support/tool-result'
+import { failureReason } from '../tool-result'
 import { type ConnectionSection, connected, failed, unclear } from './check-section'
 import { parseCredentialRecord } from './credential-record'
 

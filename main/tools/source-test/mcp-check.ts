@@ -2,7 +2,7 @@ import type { LoadedSource, McpSourceConfig } from '../../../common/sources/sour
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { type McpValidationResult, validateStdioMcpConnection } from '../../sources/mcp/mcp-validation'
 import { layHeaders } from '../../sources/servers/api-request'
-import { checkRemoteServer } from '../support/remote-server-check'
+import { checkRemoteServer } from '../remote-server-check'
 import { type ConnectionSection, connected, failed } from './check-section'
 import { parseCredentialRecord } from './credential-record'
 

@@ -4,14 +4,14 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { ApiSourceConfig, FolderSourceConfig, McpSourceConfig } from '../../../common/sources/source-types'
+import { loadSource, loadSourceConfig, saveSourceConfigSecure } from '../../config/sources/sources'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
-import { loadSource, loadSourceConfig, saveSourceConfigSecure } from '../../sources/sources'
 import { openSourceWorkspace } from '../../sources/testing'
-import { checkRemoteServer } from '../support/remote-server-check'
+import { checkRemoteServer } from '../remote-server-check'
 import { textOf, toolContextOfTest } from '../testing'
 import { handleSourceTest } from './source-test'
 
-vi.mock(import('../support/remote-server-check'), () => ({ checkRemoteServer: vi.fn() }))
+vi.mock(import('../remote-server-check'), () => ({ checkRemoteServer: vi.fn() }))
 
 /** Answers with the status that the path names. "Only GET" refuses everything else. */
 const api = createServer(({ method, url = '', headers }, response) => {

@@ -1,16 +1,12 @@
 import type { z } from 'zod'
 import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { SourceTypeSchema } from '../../config/schemas/source-config-schema'
+import { loadSource, loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
-import { loadSource, loadSourceConfig, saveSourceConfig } from '../../sources/sources'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SourceTestSchema } from '../session-server/session-tool-schemas'
-import {
-  getSourceConfigPath,
-  getWorkspaceSourceFolderPath,
-  workspaceSourceFolderExists,
-} from '../support/source-folders'
-import { errorResponse, reportResponse, type SessionToolResult } from '../support/tool-result'
+import { getSourceConfigPath, getWorkspaceSourceFolderPath, workspaceSourceFolderExists } from '../source-folders'
+import { errorResponse, reportResponse, type SessionToolResult } from '../tool-result'
 import {
   invalidResult,
   mergeResults,
@@ -18,7 +14,7 @@ import {
   validateJsonFileHasFields,
   validateSlug,
   validResult,
-} from '../support/validation-result'
+} from '../validation-result'
 import { testApiConnection } from './api-probe'
 import type { CheckSection, ConnectionSection } from './check-section'
 import { testMcpConnection } from './mcp-check'

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises'
 import type { z } from 'zod'
+import { writeNewFile } from '../new-file'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { RenderTemplateSchema } from '../session-server/session-tool-schemas'
-import { writeNewFile } from '../support/new-file'
-import { getWorkspaceSourceFolderPath, workspaceSourceFolderExists } from '../support/source-folders'
-import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../support/tool-result'
+import { getWorkspaceSourceFolderPath, workspaceSourceFolderExists } from '../source-folders'
+import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
 import { getTemplatePath, loadTemplate, validateTemplateData } from './template-file'
 import { renderMustache } from './template-language'
 

@@ -1,7 +1,7 @@
 import { createToolServer } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
-import { log } from '../../shell/logging/product-log'
+import { log } from '../../logging/product-log'
 import { appCatalogTool, dynamicAppTool, runnableAgentTool, workflowTools } from './app-tools'
 import { contentTools, presentFilesTool } from './content-tools'
 import { materialTools } from './material-tools'

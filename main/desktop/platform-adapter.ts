@@ -1,0 +1,48 @@
+import { join } from 'node:path'
+import { desktopShell } from '../../platform/desktop-shell/main'
+import { formatDailyLogFileName, log } from '../logging/product-log'
+import { getAppStorageLayout } from '../store/storage-layout'
+import { type ImageProcessor, nativeImageProcessor } from './images'
+import { openWebAddress } from './system-actions'
+
+/** What the agent core may know of the program it runs in; it never sees the desktop shell itself. */
+export interface AgentPlatform {
+  readonly appRootPath: string
+  readonly resourcesPath: string
+  readonly isPackaged: boolean
+  readonly appVersion: string
+  readonly isDebugMode: boolean
+  readonly imageProcessor: ImageProcessor
+  readonly logger: typeof log
+  /** Today's log file of the main process. */
+  getLogFilePath(): string | undefined
+  openPath(path: string): Promise<void>
+  openExternal(url: string): Promise<void>
+  showItemInFolder(path: string): void
+  quit(): void
+  systemDarkMode(): boolean
+}
+
+export function createElectronPlatform(): AgentPlatform {
+  const { app, system } = desktopShell()
+  return {
+    appRootPath: app.appPath,
+    resourcesPath: app.resourcesPath || app.appPath,
+    isPackaged: app.isPackaged,
+    appVersion: app.version,
+    isDebugMode: !app.isPackaged,
+    imageProcessor: nativeImageProcessor,
+    logger: log,
+    getLogFilePath: () => join(getAppStorageLayout().logsDir, formatDailyLogFileName('main', new Date())),
+    async openPath(path) {
+      const error = await system.openPath(path)
+      if (error) throw new Error(error)
+    },
+    async openExternal(url) {
+      if (!(await openWebAddress(url))) throw new Error('The address could not be opened in the web browser.')
+    },
+    showItemInFolder: path => system.showItemInFolder(path),
+    quit: () => app.quit(),
+    systemDarkMode: () => system.prefersDark(),
+  }
+}

@@ -1,0 +1,101 @@
+import { App_Name } from '../../../common/app-constants'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import { desktopShell, type ShellWindow } from '../../../platform/desktop-shell/main'
+import { pageSettings } from '../../config/endpoints'
+import { log } from '../../logging/product-log'
+import { appIconFile, bridgeScriptFile, mainPageFile } from '../../store/resources'
+import { openWebAddress } from '../system-actions'
+import { registerAppMenu } from './app-menu'
+
+const SIZE = { width: 1200, height: 800 }
+
+export interface CloseSettings {
+  getSetting(): { minimize_to_tray: boolean }
+}
+
+/** The window that hosts all pages. Closing hides it while the user keeps the program in the tray. */
+export class MainWindow {
+  private window: ShellWindow | undefined
+  private isQuitting = false
+
+  constructor(private readonly settingsStore: CloseSettings) {}
+
+  initialize(): void {
+    if (this.getWindow()) return
+    registerAppMenu()
+    const { app, windows } = desktopShell()
+    const window = windows.create({
+      title: App_Name,
+      ...SIZE,
+      minWidth: SIZE.width,
+      minHeight: SIZE.height,
+      ...(app.platform === 'darwin' ? { hiddenTitleBar: { buttonPosition: { x: 13, y: 10 } } } : { frame: false }),
+      show: false,
+      icon: appIconFile(),
+      page: {
+        bridgeScript: bridgeScriptFile(),
+        isolation: true,
+        sandbox: false,
+        backgroundThrottling: false,
+        initialData: { installationSettings: pageSettings() },
+      },
+    })
+    this.window = window
+
+    window.onReadyToShow(() => window.show())
+    window.onClose(closing => {
+      if (!this.isQuitting && this.settingsStore.getSetting().minimize_to_tray) {
+        closing.prevent()
+        window.hide()
+      } else {
+        app.quit()
+      }
+    })
+    window.onClosed(() => {
+      if (this.window === window) this.window = undefined
+    })
+    window.page.onLoadFinished(() => {
+      window.page.send(pushes.mainProcessMessage.channel, new Date().toLocaleString())
+    })
+    window.page.onWindowRequested(({ url }) => void openWebAddress(url))
+    window.page.loadFile(mainPageFile()).catch(error => log.error('[main-window] loading the page failed:', error))
+  }
+
+  getWindow(): ShellWindow | undefined {
+    return this.window?.isDestroyed() ? undefined : this.window
+  }
+
+  performOperation(type: string): null | undefined {
+    const window = this.getWindow()
+    switch (type) {
+      case 'minimize':
+        window?.minimize()
+        return undefined
+      case 'maximize':
+        if (window?.isMaximized()) window.unmaximize()
+        else window?.maximize()
+        return undefined
+      case 'close':
+        window?.close()
+        return undefined
+      default:
+        return null
+    }
+  }
+
+  /** From now on closing the window no longer hides it. */
+  markAsQuitting(): void {
+    this.isQuitting = true
+  }
+
+  showAndFocus(): void {
+    const window = this.getWindow()
+    if (!window) return
+    const { app } = desktopShell()
+    if (app.platform === 'darwin') app.show()
+    if (window.isMinimized()) window.restore()
+    window.show()
+    if (app.platform === 'darwin') app.focus()
+    window.focus()
+  }
+}

@@ -1,0 +1,143 @@
+import { resolveLocalPrincipalId } from '../../../common/apps/account'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import { getCurrentAuthProfile } from '../../account/current-profile'
+import { RememberedPassword } from '../../account/remembered-password'
+import { addSessionEventObserver } from '../../desktop/session-event-bridge'
+import { registerAuthIpc } from '../../ipc/account/auth-ipc'
+import type { UnattendedWork } from '../../ipc/account/signed-in-gate'
+import { registerAiDialogIpc, registerAiSessionIpc } from '../../ipc/ai-session-ipc'
+import { registerAssetIpc } from '../../ipc/apps/asset-ipc'
+import { registerDialogIpc } from '../../ipc/apps/dialog-ipc'
+import { registerQueueIpc, registerRunStartIpc } from '../../ipc/apps/queue-ipc'
+import { registerRunLogIpc } from '../../ipc/apps/run-log-ipc'
+import { type CliConnectors, registerCliConnectorIpc } from '../../ipc/cli-connector-ipc'
+import { registerDigitalHumanRuntimeIpc } from '../../ipc/digital-human-ipc'
+import type { ContentUploads } from '../../ipc/files/attachment-uploads'
+import { registerFileIpc } from '../../ipc/files/file-ipc'
+import { registerAiPlatformIpc } from '../../ipc/files/platform-ipc'
+import { registerLegacyMainWindowIpc, registerMainIpc } from '../../ipc/main-window-ipc'
+import { registerRunnableAgentIpc } from '../../ipc/partners/runnable-agent-ipc'
+import { registerWorkspaceSessionIpc } from '../../ipc/partners/workspace-session-ipc'
+import { registerSettingsIpc } from '../../ipc/system/settings-ipc'
+import { registerSocketIpc } from '../../ipc/system/socket-ipc'
+import { registerTabsBrowserIpc } from '../../ipc/system/tabs-browser-ipc'
+import { registerUpdaterIpc } from '../../ipc/system/updater-ipc'
+import { registerUtilityIpc } from '../../ipc/system/utility-ipc'
+import { registerWorkspaceIpc } from '../../ipc/system/workspace-ipc'
+import { registerWorkspaceBridgeIpc } from '../../ipc/workspace-bridge-ipc'
+import { log } from '../../logging/product-log'
+import type { AppBootstrapContext, LateServices } from './context'
+
+/** The services behind the channels, by their names in the context. */
+export interface PresentationServices extends LateServices {
+  cliConnectorService: CliConnectors
+  workspaceContentSessionService: ContentUploads
+
+  actuatorServer: NonNullable<UnattendedWork['executor']>
+  schedulerAdapter: NonNullable<UnattendedWork['scheduler']>
+  scheduledTaskService: NonNullable<UnattendedWork['scheduledTasks']>
+  gatewayService: NonNullable<UnattendedWork['gateway']>
+}
+
+export type PresentationContext = AppBootstrapContext & Partial<PresentationServices>
+
+interface Step {
+  /** Without one of these services the step is left out, and its channels have no handler. */
+  needs: readonly string[]
+  register?: (context: PresentationContext) => void
+}
+
+const step = <Name extends keyof PresentationServices>(
+  needs: readonly Name[],
+  register: (context: PresentationContext & Pick<PresentationServices, Name>) => void,
+  // `registerPresentation` looks for the services before it calls.
+): Step => ({ needs, register: register as Step['register'] })
+
+/** Channels whose handlers come with their service. */
+const later = (service: string): Step => ({ needs: [service] })
+
+// The order is fixed. The window is created in the middle, and its page asks only after everything is in place,
+// since nothing here waits.
+const STEPS: readonly Step[] = [
+  step([], ({ windowRegistry, mainWindow, tabsBrowserWindow }) => {
+    windowRegistry.setMainWindow(mainWindow)
+    windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
+  }),
+  step([], ({ mainWindow }) => registerMainIpc(mainWindow)),
+  step([], context =>
+    registerAuthIpc({
+      authService: context.authService,
+      rememberedPassword: new RememberedPassword(context.fileAssetService),
+      mainWindow: context.mainWindow,
+      accountModel: context.aiSessionService,
+      unattendedWork: {
+        runQueues: context.queueAdapter,
+        executor: context.actuatorServer,
+        scheduler: context.schedulerAdapter,
+        scheduledTasks: context.scheduledTaskService,
+        gateway: context.gatewayService,
+      },
+    }),
+  ),
+  step([], ({ settingsService }) => registerSettingsIpc(settingsService)),
+  step([], ({ mainWindow }) => registerDialogIpc(mainWindow)),
+  step([], ({ workspaceService }) => registerWorkspaceIpc(workspaceService)),
+  step([], ({ runLogService }) => registerRunLogIpc(runLogService)),
+  later('schemaService'),
+  later('appRunParamsService'),
+  step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
+  step([], ({ executionService }) => registerQueueIpc(executionService)),
+  step(['actuatorServer'], ({ executionService }) => registerRunStartIpc(executionService)),
+  later('scheduledTaskService'),
+  step([], ({ utilityService }) => registerUtilityIpc(utilityService)),
+  step([], ({ updater }) => registerUpdaterIpc(updater)),
+  later('playwrightService'),
+  step([], ({ socketService }) => registerSocketIpc(socketService)),
+  step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
+  later('workflowService'),
+  step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
+  step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
+  step([], registerAiDialogIpc),
+  step(['aiSessionService'], ({ aiSessionService }) => registerAiSessionIpc(aiSessionService)),
+  step(['cliConnectorService'], ({ cliConnectorService }) => registerCliConnectorIpc(cliConnectorService)),
+  later('workspaceContentSessionService'),
+  step(['sessionManager'], context =>
+    registerFileIpc({
+      sessions: context.sessionManager,
+      fileAssets: context.fileAssetService,
+      workspaceContent: context.workspaceContentSessionService,
+      getPrincipalId: () => resolveLocalPrincipalId(getCurrentAuthProfile()),
+    }),
+  ),
+  step(['runnableAgentService'], ({ runnableAgentService }) => registerRunnableAgentIpc(runnableAgentService)),
+  step(['workspaceSessionService'], ({ workspaceSessionService }) =>
+    registerWorkspaceSessionIpc(workspaceSessionService),
+  ),
+  later('gatewayService'),
+  later('knowledgeLibrary'),
+  later('materialLibrary'),
+  later('workspaceTaskTrackingService'),
+  later('digitalHumanTemplateService'),
+  step(['digitalHumanRuntimeService'], ({ digitalHumanRuntimeService }) =>
+    registerDigitalHumanRuntimeIpc(digitalHumanRuntimeService),
+  ),
+  step(['runnableAgentService'], ({ runnableAgentService }) => {
+    addSessionEventObserver((channel, _target, ...events) => {
+      if (channel !== pushes.sessionEvent.channel) return
+      for (const event of events) runnableAgentService.handleSessionEvent(event)
+    })
+  }),
+  step(['sessionManager'], ({ sessionManager }) => registerAiPlatformIpc(sessionManager)),
+  step([], ({ trayController, mainWindow }) => trayController.attachMainWindow(mainWindow)),
+]
+
+/** Opens the door to the pages. */
+export function registerPresentation(context: PresentationContext): void {
+  const missing = new Set<string>()
+  for (const { needs, register } of STEPS) {
+    const absent = register ? needs.filter(name => !Reflect.get(context, name)) : needs
+    if (absent.length === 0) register?.(context)
+    for (const name of absent) missing.add(name)
+  }
+  if (missing.size > 0) log.warn('[presentation] channels without a handler, missing:', [...missing].join(', '))
+}
