@@ -13,6 +13,9 @@ const nodeEntries = Object.fromEntries(
   Object.entries({
     'main/index': 'main/index.ts',
     'main/database-copy': 'main/store/rescue/database-copy.ts',
+    'main/document-worker': 'main/knowledge/extraction/document-worker.ts',
+    'main/pdf-page-worker': 'main/content/rendering/pdf-page-worker.ts',
+    'executor/index': 'platform/executor/main.ts',
     'cloud/index': 'platform/cloud/index.ts',
   }).filter(([, source]) => existsSync(join(root, source))),
 )

@@ -1,8 +1,12 @@
 import { answered, chatJourney, conversation, newConversation, openList, say } from './chat'
 
 const manifest = {
-  ...{ schemaVersion: 1, slug: 'weekly-report', name: '周报助手', description: '汇总一周的工作' },
-  ...{ runtime: { type: 'llm', entrypoint: 'SKILL.md' }, inputSchema: { type: 'object' } },
+  schemaVersion: 1,
+  slug: 'weekly-report',
+  name: '周报助手',
+  description: '汇总一周的工作',
+  runtime: { type: 'llm', entrypoint: 'SKILL.md' },
+  inputSchema: { type: 'object' },
 }
 const skill = '---\nname: 周报\ndescription: 汇总一周的工作\n---\n把一周的工作写成周报。'
 

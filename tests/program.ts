@@ -39,7 +39,8 @@ export class Machine {
       env: {
         ...process.env,
         HOME: join(this.folder, 'home'),
-        ...{ LANG: 'zh_CN.UTF-8', LC_ALL: '' },
+        LANG: 'zh_CN.UTF-8',
+        LC_ALL: '',
         KORVANE_USER_DATA: this.userData,
         KORVANE_CLOUD_URL: this.cloud.url,
         KORVANE_CLOUD_DATA: join(this.folder, 'cloud'),

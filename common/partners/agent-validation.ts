@@ -1,4 +1,4 @@
-import { isRecord } from '../../main/store/stored-values'
+import { isRecord } from '../is-record'
 import type { RunnableAgentIssue, RunnableAgentValidation } from './runnable-agent'
 import { RunnableAgentDomainError } from './runnable-agent-error'
 

@@ -1,8 +1,10 @@
 import { type AuthProfile, sanitizeAuthProfile } from '../../common/apps/account'
+import { errorText } from '../../common/error-text'
+import { isRecord } from '../../common/is-record'
 import { isSealedText, openText, sealText } from '../config/credentials/sealed-text'
 import type { DatabaseRuntime } from '../store/database-runtime'
 import type { FileAssetService } from '../store/file-assets/file-asset-service'
-import { isRecord, parseJson } from '../store/stored-values'
+import { parseJson } from '../store/stored-values'
 
 const REFERENCE_KEY = 'auth_profile_ref'
 const PROFILE_PLACE = { storageArea: 'security', relativePath: 'auth/profile.json' } as const
@@ -28,7 +30,7 @@ export class AuthRepository {
       if (hasLegacyMember || !isSealedText(stored)) this.writeProfile(profile, fileAssetId)
       return profile
     } catch (cause) {
-      throw new Error(`Auth profile is unavailable: ${cause instanceof Error ? cause.message : cause}`, { cause })
+      throw new Error(`Auth profile is unavailable: ${errorText(cause)}`, { cause })
     }
   }
 

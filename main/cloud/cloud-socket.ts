@@ -2,10 +2,10 @@ import WebSocket from 'ws'
 import { z } from 'zod'
 import { APP_VERSION } from '../../common/app-constants'
 import type { SocketOutcome } from '../../common/ipc/channels/system'
+import { isRecord } from '../../common/is-record'
 import { getCurrentAuthProfile } from '../account/current-profile'
 import { WS_URL } from '../config/endpoints'
 import { log } from '../logging/product-log'
-import { isRecord } from '../store/stored-values'
 import { getLocalAddress } from './local-address'
 
 const HEARTBEAT_INTERVAL_MS = 15_000

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { CloudResponse } from '../../common/cloud/endpoint'
+import { errorText } from '../../common/error-text'
 import { runtimeResourcesRoot } from '../store/resources'
 import { CloudRefusal, type HttpRequestClient } from './cloud-http-client'
 import { pythonTask } from './payload-cipher'
@@ -53,7 +54,7 @@ export class UtilityService {
       return await this.client.request(parsed.data)
     } catch (error) {
       if (error instanceof CloudRefusal) return { error: error.envelope }
-      return { error: error instanceof Error ? error.message : String(error) }
+      return { error: errorText(error) }
     }
   }
 }

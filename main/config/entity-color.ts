@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isRecord } from '../store/stored-values'
+import { isRecord } from '../../common/is-record'
 
 /** The colour of a status, a label or a source: one of the system's own, or one for light and dark pages each. */
 export type EntityColor = string | { light: string; dark?: string }

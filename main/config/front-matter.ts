@@ -1,5 +1,5 @@
 import { parse } from 'yaml'
-import { isRecord } from '../store/stored-values'
+import { isRecord } from '../../common/is-record'
 import { stripBom } from './json-text'
 
 export interface FrontMatterText {

@@ -1,3 +1,4 @@
+import { isWebAddress } from '../../common/web-address'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { log } from '../logging/product-log'
 
@@ -15,8 +16,4 @@ export async function openWebAddress(address: string): Promise<boolean> {
     log.warn('The web browser could not be opened.', error instanceof Error ? error.name : '')
     return false
   }
-}
-
-function isWebAddress(address: string): boolean {
-  return URL.canParse(address) && ['http:', 'https:'].includes(new URL(address).protocol)
 }

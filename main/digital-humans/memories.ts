@@ -93,7 +93,10 @@ class Memories {
       sourceTaskId: source.taskId,
       kind: requireText(`${this.label} kind`, memory.kind),
       content: requireText(`${this.label} content`, memory.content),
-      ...{ sensitivity, retention, confidence: toConfidence(confidence), source },
+      sensitivity,
+      retention,
+      confidence: toConfidence(confidence),
+      source,
       createdAt: this.clock.now(),
     }
     this.store.write(record)

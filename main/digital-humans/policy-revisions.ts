@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../platform/sha256'
 import type { Connection, DatabaseRuntime } from '../store/database-runtime'
 import { textOrNull } from '../store/stored-values'
 import type { PromptKind } from './prompt-assets'
@@ -124,5 +124,3 @@ function nonEmpty(label: string, value: unknown): string {
   if (text === null) throw new Error(`${label} must be a non-empty string`)
   return text
 }
-
-const sha256 = (text: string) => createHash('sha256').update(text, 'utf8').digest('hex')

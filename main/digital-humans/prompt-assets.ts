@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../platform/sha256'
 import type { FileAsset, FileAssetService } from '../store/file-assets/file-asset-service'
 
 export type PromptKind = 'system' | 'role'
@@ -7,8 +7,7 @@ export type PromptKind = 'system' | 'role'
 export const promptRef = (digitalHumanId: string, kind: PromptKind): string => `prompts/${digitalHumanId}/${kind}.md`
 
 /** 16 digits that stand for a text in logs, and that change with it. */
-export const promptContentHash = (text: string): string =>
-  createHash('sha256').update(text, 'utf8').digest('hex').slice(0, 16)
+export const promptContentHash = (text: string): string => sha256(text).slice(0, 16)
 
 export function normalizePromptAssetContent(text: string): string {
   return text.replaceAll('\r\n', '\n').replace(/\n$/, '')

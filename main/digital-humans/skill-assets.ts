@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import type { LoadedSkill } from '../../common/config/skill'
 import type { DigitalHumanSkill } from '../../common/digital-humans/builder'
 import { skillSlugFromHash, toSkillSlug } from '../../common/digital-humans/skill-slug'
 import { uniqueStrings } from '../../common/unique-strings'
+import { sha256 } from '../../platform/sha256'
 import {
   deleteSkill,
   importSkillFromPath,
@@ -65,7 +65,7 @@ export function selectDigitalHumanSkillsForScope<Skill extends { slug: string }>
 }
 
 export const normalizeDigitalHumanSkillSlug = (text: string, fallbackSeed: string): string =>
-  toSkillSlug(text) || skillSlugFromHash(createHash('sha256').update(fallbackSeed, 'utf8').digest('hex'))
+  toSkillSlug(text) || skillSlugFromHash(sha256(fallbackSeed))
 
 function resolveImportSlug({ sourcePath, slug }: SkillImportSource): string {
   const source = resolve(sourcePath)

@@ -179,8 +179,13 @@ describe('a policy', () => {
 })
 
 const snapshot = {
-  ...{ id: ' ', sessionId: 's', roleInstanceId: 'r', platformPromptVersion: 'p', rolePromptVersion: 'q' },
-  ...{ assembledHash: 'h', createdAt: at(1) },
+  id: ' ',
+  sessionId: 's',
+  roleInstanceId: 'r',
+  platformPromptVersion: 'p',
+  rolePromptVersion: 'q',
+  assembledHash: 'h',
+  createdAt: at(1),
 }
 const team = { id: 't', leadSessionId: 's', cwd: '/', members: [], ...times }
 

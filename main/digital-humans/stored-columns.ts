@@ -1,4 +1,5 @@
-import { isRecord } from '../store/stored-values'
+import { errorText } from '../../common/error-text'
+import { isRecord } from '../../common/is-record'
 
 /** The milliseconds of an ISO-8601 time; for a text that is none, the given time. */
 export function toMilliseconds(text: string | undefined, otherwise = 0): number {
@@ -13,7 +14,7 @@ export function parseStoredRecord(label: string, json: string): Record<string, u
   try {
     value = JSON.parse(json)
   } catch (cause) {
-    throw new Error(`Corrupt JSON in ${label}: ${cause instanceof Error ? cause.message : cause}`, { cause })
+    throw new Error(`Corrupt JSON in ${label}: ${errorText(cause)}`, { cause })
   }
   if (!isRecord(value)) throw new Error(`Corrupt JSON in ${label}: expected object`)
   return value

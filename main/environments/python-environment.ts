@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { sha256 } from '../../platform/sha256'
 import { createLogger } from '../logging/debug-logger'
 import { prepareBasePython, resolveBasePythonPath } from './base-python'
 import { createVenv, type PythonEnvironmentPaths, type VenvCreation, venvState } from './create-venv'
@@ -35,7 +35,7 @@ export interface RuntimePythonEnsureResult {
 }
 
 // The environment has no packages of its own that would need a check.
-const NO_REQUIREMENTS = createHash('sha256').update('{"requiredModules":[],"requirements":[]}').digest('hex')
+const NO_REQUIREMENTS = sha256('{"requiredModules":[],"requirements":[]}')
 
 const logger = createLogger('runtime:python-env')
 
@@ -136,7 +136,8 @@ export class RuntimePythonEnvironmentService {
   }
 
   private childEnvironment(input: RuntimePythonEnsureInput): NodeJS.ProcessEnv {
-    return { ...process.env, ...{ ...this.defaults, ...input }.baseEnv }
+    const { baseEnv } = { ...this.defaults, ...input }
+    return { ...process.env, ...baseEnv }
   }
 
   private environmentId(input: RuntimePythonEnsureInput): string {

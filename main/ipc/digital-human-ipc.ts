@@ -28,7 +28,9 @@ export function registerDigitalHumanRuntimeIpc(service: DigitalHumanRuntimeServi
 }
 
 const describe = ({ sessionId, workspaceId, workspaceRoot }: RuntimeSessionInput) => ({
-  ...{ sessionId, workspaceId, workspaceRootHash: shortLogHash(workspaceRoot) },
+  sessionId,
+  workspaceId,
+  workspaceRootHash: shortLogHash(workspaceRoot),
 })
 
 function lengthOf({ userMessage }: { userMessage: string }): number {

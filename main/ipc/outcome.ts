@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text'
 import type { Failure } from '../../common/ipc/contract'
 import { log } from '../logging/product-log'
 
@@ -21,5 +22,5 @@ export async function outcomeOf<T>(
 /** Gives the text that the page gets. */
 export function logFailure({ channel }: Channel, error: unknown, fallback = ''): string {
   log.error(`${channel} error:`, error)
-  return (error instanceof Error ? error.message : String(error)) || fallback
+  return errorText(error) || fallback
 }

@@ -1,5 +1,5 @@
+import { isRecord } from '../../common/is-record'
 import type { CloudParsingSettings, WorkspaceKnowledgeSettings } from '../../common/partners/profile'
-import { isRecord } from '../store/stored-values'
 
 /** The parsing service's own domain. Documents and access token go nowhere else. */
 const MINERU_API_HOSTS = ['mineru.net']

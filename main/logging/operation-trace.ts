@@ -1,5 +1,5 @@
+import { isRecord } from '../../common/is-record'
 import { writeRuntimeObservabilityEvent } from '../../platform/journal/journal'
-import { isRecord } from '../store/stored-values'
 
 const MAX_TEXT_LENGTH = 500
 const MAX_LIST_ITEMS = 20

@@ -48,7 +48,9 @@ export async function openPartners() {
   const agents = new Map<string, RunnableAgent>()
   const agentWorkspaces: Workspace[] = []
   const service = createWorkspaceSessionService({
-    ...{ database, files, workspaces },
+    database,
+    files,
+    workspaces,
     agents: { listAgents: () => [...agents.values()], getAgent: slug => agents.get(slug) ?? null },
     sessions: {
       getWorkspaces: () => agentWorkspaces,
@@ -62,7 +64,13 @@ export async function openPartners() {
   })
 
   return {
-    ...{ ...fixture, cache, workspaces, agents, agentWorkspaces, skillsDir, service },
+    ...fixture,
+    cache,
+    workspaces,
+    agents,
+    agentWorkspaces,
+    skillsDir,
+    service,
     /** Gives the partner a role of its own. */
     install: (wkpCode: string, roleProfile: DigitalHumanRoleProfile, prompts = { system: 'Rules', role: 'A seller' }) =>
       writeRuntimeInstall(files, {

@@ -57,7 +57,11 @@ const stored = (id: string, rootPath = sessions.workspace.rootPath) => sessions.
 
 describe('an annotation', () => {
   const annotation = (id: string, note = ''): MessageAnnotation => ({
-    ...{ id, schemaVersion: 7, createdAt: 1, intent: 'comment', body: [{ type: 'note', text: note }] },
+    id,
+    schemaVersion: 7,
+    createdAt: 1,
+    intent: 'comment',
+    body: [{ type: 'note', text: note }],
     target: {
       source: { sessionId: '', messageId: 'm1' },
       selectors: [{ type: 'text-position', start: 0, end: 4 }],
@@ -167,7 +171,10 @@ it('runs the prompt of an automation in a session with what it mentions', async 
   })
   expect(stored(sessionId)).toMatchObject({
     name: `Automation: ${prompt.slice(0, 50)}...`,
-    ...{ permissionMode: 'safe', labels: ['weekly'], enabledSourceSlugs: ['shop'], allowedSkillSlugs: ['report'] },
+    permissionMode: 'safe',
+    labels: ['weekly'],
+    enabledSourceSlugs: ['shop'],
+    allowedSkillSlugs: ['report'],
     triggeredBy: { timestamp: expect.any(Number) },
   })
   expect(loadLabelConfig(workspace.rootPath).labels.map(({ id }) => id)).toContain('weekly')
@@ -188,8 +195,11 @@ it('takes the summary of a conversation to another workspace', async () => {
 
   const { sessionId } = await transfer.importRemoteSessionTransfer(target.id, JSON.parse(JSON.stringify(payload)))
   expect(stored(sessionId, target.rootPath)).toMatchObject({
-    ...{ name: 'Trade fair', permissionMode: 'ask', messages: [] },
-    ...{ transferredSessionSummary: 'The fair is booked.', transferredSessionSummaryApplied: false },
+    name: 'Trade fair',
+    permissionMode: 'ask',
+    messages: [],
+    transferredSessionSummary: 'The fair is booked.',
+    transferredSessionSummaryApplied: false,
   })
   const invalid = transfer.importRemoteSessionTransfer(target.id, { summary: ' ' })
   await expect(invalid).rejects.toThrow('Invalid remote session transfer payload')

@@ -155,7 +155,11 @@ it('keeps a mark on an old message and a new message that come together, also un
   const messageId = marked?.id ?? ''
   const branch = await manager.createSession(workspace.id, { branchFromSessionId: id, branchFromMessageId: messageId })
   manager.addMessageAnnotation(id, messageId, {
-    ...{ id: 'mark', schemaVersion: 1, createdAt: 1, intent: 'highlight', body: [] },
+    id: 'mark',
+    schemaVersion: 1,
+    createdAt: 1,
+    intent: 'highlight',
+    body: [],
     target: { source: { sessionId: id, messageId }, selectors: [{ type: 'text-position', start: 0, end: 2 }] },
   })
   await manager.sendMessage(id, 'Four')

@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { configureElectronLog, log } from '../logging/product-log'
 import { explainFullDisk } from '../store/full-disk'
@@ -85,7 +86,7 @@ async function start(): Promise<void> {
 
 function showBootstrapFailure(failure: unknown): void {
   const error = explainFullDisk(failure)
-  const message = (error instanceof Error ? error.message : String(error)).trim()
+  const message = errorText(error).trim()
   try {
     desktopShell().app.showErrorBox('Korvane 启动失败', message || '应用无法完成启动初始化。')
   } catch (dialogError) {

@@ -54,8 +54,13 @@ beforeAll(async () => {
   model = await startScriptedMessagesServer()
   context = createAppBootstrapContext()
   addLlmConnection({
-    ...{ slug: 'scripted', name: 'Scripted', providerType: 'anthropic_compatible', baseUrl: model.url },
-    ...{ authType: 'api_key_with_endpoint', defaultModel: 'claude-sonnet-4-6', createdAt: 1 },
+    slug: 'scripted',
+    name: 'Scripted',
+    providerType: 'anthropic_compatible',
+    baseUrl: model.url,
+    authType: 'api_key_with_endpoint',
+    defaultModel: 'claude-sonnet-4-6',
+    createdAt: 1,
   })
   await getCredentialManager().setLlmApiKey('scripted', 'key')
   registerAppLifecycle(context)
@@ -117,8 +122,12 @@ it('runs an agent that a conversation has just made, there and with another part
     Object.entries(names).map(([wkpCode, wkpName]) => ({ wkpCode, wkpName, ownerDir: wkpName.toLowerCase() })),
   )
   const manifest = {
-    ...{ schemaVersion: 1, slug: 'weekly-report', name: 'Weekly report', description: 'One page.' },
-    ...{ runtime: { type: 'llm', entrypoint: 'SKILL.md' }, inputSchema: { type: 'object' } },
+    schemaVersion: 1,
+    slug: 'weekly-report',
+    name: 'Weekly report',
+    description: 'One page.',
+    runtime: { type: 'llm', entrypoint: 'SKILL.md' },
+    inputSchema: { type: 'object' },
   }
   const skill = '---\nname: Weekly report\ndescription: One page.\n---\nCount the orders.'
   const { id } = await conversations.createLocalProductTaskSession({ wkpCode: 'W1' })

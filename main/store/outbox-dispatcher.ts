@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { errorText } from '../../common/error-text'
 import type { DatabaseRuntime } from './database-runtime'
 import { type OutboxEvent, type OutboxRow, requireTimestamp, requireWholeNumber, rowToEvent } from './outbox-event'
 
@@ -161,8 +162,4 @@ function defaultRetryDelay(attempt: number): number {
 function requireBatchSize(size: number): number {
   if (Number.isInteger(size) && size >= 1 && size <= 500) return size
   throw new Error('Outbox batch size must be an integer between 1 and 500')
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

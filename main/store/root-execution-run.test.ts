@@ -5,8 +5,15 @@ import { type RootExecutionRun, upsertRootExecutionRun } from './root-execution-
 it("keeps a run's first input and start, and moves it on to its end", () => {
   const database = DatabaseRuntime.open(':memory:')
   const run: RootExecutionRun = {
-    ...{ id: 'r', workspaceId: 'w', sessionId: null, kind: 'workflow', status: 'running' },
-    ...{ input: { a: 1 }, createdAt: 5, updatedAt: 5, endedAt: null },
+    id: 'r',
+    workspaceId: 'w',
+    sessionId: null,
+    kind: 'workflow',
+    status: 'running',
+    input: { a: 1 },
+    createdAt: 5,
+    updatedAt: 5,
+    endedAt: null,
   }
   const row = database.transaction(connection => {
     connection.exec("INSERT INTO workspaces (id, name, slug, created_at, updated_at) VALUES ('w', 'W', 'w', 1, 1)")
@@ -24,8 +31,15 @@ it("keeps a run's first input and start, and moves it on to its end", () => {
   })
   database.close()
   expect(row).toMatchObject({
-    ...{ root_execution_run_id: 'r', parent_execution_run_id: null, status: 'succeeded' },
-    ...{ input_json: '{"a":1}', output_json: '{"goal":"x"}', error_json: null },
-    ...{ created_at: 5, started_at: 5, updated_at: 9, ended_at: 9 },
+    root_execution_run_id: 'r',
+    parent_execution_run_id: null,
+    status: 'succeeded',
+    input_json: '{"a":1}',
+    output_json: '{"goal":"x"}',
+    error_json: null,
+    created_at: 5,
+    started_at: 5,
+    updated_at: 9,
+    ended_at: 9,
   })
 })

@@ -1,8 +1,6 @@
-/** Checks of what goes into and comes out of the database. Each error names the value by its label. */
+import { isRecord } from '../../common/is-record'
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
+/** Checks of what goes into and comes out of the database. Each error names the value by its label. */
 
 export function requireRecord(label: string, value: unknown): Record<string, unknown> {
   if (!isRecord(value)) throw new Error(`${label} must be an object`)

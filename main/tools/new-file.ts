@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord } from '../store/stored-values'
+import { isRecord } from '../../common/is-record'
 
 export interface NewFile {
   folder: string

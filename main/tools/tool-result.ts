@@ -1,5 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
-import { isRecord } from '../store/stored-values'
+import { isRecord } from '../../common/is-record'
 
 /** What the handler of a session tool answers. */
 export interface SessionToolResult {

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
+import { isRecord } from '../../common/is-record'
 import { safeJsonParse } from '../config/json-text'
-import { isRecord } from '../store/stored-values'
 import { failureReason } from './tool-result'
 
 export interface SessionValidationIssue {

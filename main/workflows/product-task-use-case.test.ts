@@ -18,9 +18,15 @@ it.each([
     labels: [' x ', '', 'x'],
   })
   expect(options).toEqual({
-    ...{ permissionMode, source, name: 'Report', labels: ['x'] },
-    ...{ businessWorkspaceCode: 'W1', agentId: 'W1', systemPromptPreset: 'runtime' },
-    ...{ enabledSourceSlugs: [], allowedSkillSlugs: ['a'] },
+    permissionMode,
+    source,
+    name: 'Report',
+    labels: ['x'],
+    businessWorkspaceCode: 'W1',
+    agentId: 'W1',
+    systemPromptPreset: 'runtime',
+    enabledSourceSlugs: [],
+    allowedSkillSlugs: ['a'],
   })
 })
 
@@ -31,8 +37,13 @@ it('sets level and model before it sends a further message', async () => {
     async (...args: unknown[]) =>
       void calls.push([name, ...args])
   await useCase.followUp({
-    ...{ sessionId: 's', prompt: 'Go on', thinkingLevel: 'high', model: '' },
-    ...{ setThinkingLevel: note('level'), setSessionModel: note('model'), sendMessage: note('send') },
+    sessionId: 's',
+    prompt: 'Go on',
+    thinkingLevel: 'high',
+    model: '',
+    setThinkingLevel: note('level'),
+    setSessionModel: note('model'),
+    sendMessage: note('send'),
   })
   expect(calls).toEqual([
     ['level', 's', 'high'],

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { errorText } from '../../common/error-text'
 import type { ApiResponse, ResponseBlock } from '../agent-sdk/messages-api'
 import { debugLog } from '../agent-sdk/side-files/interceptor-log'
 import {
@@ -9,8 +10,9 @@ import {
   writeCapturedApiError,
 } from '../agent-sdk/side-files/session-side-files'
 import { writeAiObservabilityEvent } from '../journal/journal'
-import { hashText, redactCredentialText } from '../journal/redaction'
+import { redactCredentialText } from '../journal/redaction'
 import type { ProviderCallTraceContext } from '../journal/trace-context'
+import { sha256 } from '../sha256'
 import type { ApiFailure } from './api-failure'
 import { configFolderOf, secretsOf, setting } from './environment'
 
@@ -78,7 +80,7 @@ export class ProviderRecorder {
       const line = `${new Date().toISOString()} [ERROR] ${JSON.stringify(report)}\n`
       appendFileSync(join(folder, `${sessionId}.txt`), line, { mode: 0o600 })
     } catch (error) {
-      debugLog('The debug log could not be written:', error instanceof Error ? error.message : String(error))
+      debugLog('The debug log could not be written:', errorText(error))
     }
   }
 
@@ -129,12 +131,10 @@ export class RecordedCall {
       model,
       modelParameters,
       request: call.body,
-      requestHash: hashText(call.json),
-      promptVersion: system && hashText(JSON.stringify(system)).slice(0, 16),
-      toolsetRevision: Array.isArray(tools)
-        ? hashText(tools.map(tool => tool.name).join('\n')).slice(0, 16)
-        : undefined,
-      toolSchemaHash: tools && hashText(JSON.stringify(tools)),
+      requestHash: sha256(call.json),
+      promptVersion: system && sha256(JSON.stringify(system)).slice(0, 16),
+      toolsetRevision: Array.isArray(tools) ? sha256(tools.map(tool => tool.name).join('\n')).slice(0, 16) : undefined,
+      toolSchemaHash: tools && sha256(JSON.stringify(tools)),
       operation: context.operation,
       agentVersion: context.agentVersion,
       appRelease: context.appRelease,

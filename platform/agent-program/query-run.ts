@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text'
 import { DEFAULT_MODEL } from '../../common/model-catalogue'
 import type { ResponseBlock } from '../agent-sdk/messages-api'
 import type { ProgramOptions } from '../agent-sdk/protocol'
@@ -88,7 +89,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     // Nobody is left to use what they find.
     background.stopAll({ shells: false })
     if (error instanceof ApiFailure) end = { ...success(`API Error: ${error.text}`), is_error: true }
-    else end = failure(error instanceof Error ? error.message : String(error))
+    else end = failure(errorText(error))
   }
   // A subagent ends with this program. What it found has to be there before the application stops reading.
   await background.subagentsEnded()

@@ -3,6 +3,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { APP_VERSION, App_Name } from '../../common/app-constants'
 import { BLOCKED_ENV_VARS } from '../../common/blocked-env-vars'
+import { errorText } from '../../common/error-text'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { McpServerStatus, RemoteServerConfig, StdioServerConfig, ToolDescription } from '../agent-sdk/types'
 
@@ -43,7 +44,7 @@ export async function connectRemoteServers(
         const info = server.client.getServerVersion()
         return { name, status: 'connected', serverInfo: info && { name: info.name, version: info.version } }
       } catch (error) {
-        const text = error instanceof Error ? error.message : String(error)
+        const text = errorText(error)
         return isSignInNeeded(error) ? { name, status: 'needs-auth' } : { name, status: 'failed', error: text }
       }
     }),

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { errorText } from '../../common/error-text'
 import type { BackgroundJobEnd, ToolContext, ToolOutcome } from './tools/tool-types'
 
 export interface SubagentTask {
@@ -60,7 +61,7 @@ export async function runSubagent(task: SubagentTask, context: ToolContext): Pro
     outputFile,
     ended: ended.catch(error => ({
       status: signal.aborted ? 'stopped' : 'failed',
-      summary: error instanceof Error ? error.message : String(error),
+      summary: errorText(error),
     })),
     stop: () => stop.abort(),
   })

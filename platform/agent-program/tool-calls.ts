@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text'
 import type { TextBlock, ToolUseBlock } from '../agent-sdk/messages-api'
 import type { HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/types'
 import { type OfferedTool, splitInput } from './offered-tools'
@@ -48,15 +49,13 @@ export const failed = (call: ToolUseBlock, text: string): SdkToolResultBlock => 
   is_error: true,
 })
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
-
 /** Asks the application's hooks; without one for the event everything goes on. */
 export async function callHook({ options, parent }: QueryScope, input: HookInput): Promise<HookAnswer> {
   if (!options.hooks.includes(input.hook_event_name)) return { continue: true }
   try {
     return await parent.ask('hook', input)
   } catch (error) {
-    return { continue: false, decision: 'block', reason: messageOf(error) }
+    return { continue: false, decision: 'block', reason: errorText(error) }
   }
 }
 
@@ -93,7 +92,7 @@ async function checkCall(
     if (decision.behavior === 'deny') return { refusal: decision.message }
     return { tool, input: { ...ownPurpose, ...decision.updatedInput }, approvedWrites }
   } catch (error) {
-    return { refusal: messageOf(error) }
+    return { refusal: errorText(error) }
   }
 }
 
@@ -123,7 +122,7 @@ async function runCall(
   try {
     return toResult(call, await tool.run(input, { ...contextOf(scope, conversation, call), approvedWrites }))
   } catch (error) {
-    return failed(call, messageOf(error))
+    return failed(call, errorText(error))
   } finally {
     clearInterval(progress)
   }

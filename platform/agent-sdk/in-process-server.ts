@@ -7,6 +7,7 @@ import {
   type ToolAnnotations,
 } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
+import { errorText } from '../../common/error-text'
 import type { InProcessServerConfig, ToolDescription } from './types'
 
 export interface ToolCallContext {
@@ -81,7 +82,7 @@ export class ToolServer extends Server {
       }
       return await definition.handler(checked.data, { signal })
     } catch (error) {
-      return failure(error instanceof Error ? error.message : String(error))
+      return failure(errorText(error))
     }
   }
 }

@@ -1,4 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import { errorText } from '../../common/error-text'
 import type { ParentQuestion } from './protocol'
 import type { HookAnswer, HookInput, HookMap, PermissionAnswer, QueryOptions } from './types'
 
@@ -34,7 +35,7 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
     try {
       answer = await callback(current)
     } catch (error) {
-      return { continue: false, decision: 'block', reason: messageOf(error) }
+      return { continue: false, decision: 'block', reason: errorText(error) }
     }
     if (!answer.continue) return answer
     const output = answer.hookSpecificOutput
@@ -66,8 +67,6 @@ async function askPermission(
     if (canUseTool) return await canUseTool(toolName, input)
     return { behavior: 'deny', message: `Nobody can be asked for permission to use ${toolName}.` }
   } catch (error) {
-    return { behavior: 'deny', message: messageOf(error) }
+    return { behavior: 'deny', message: errorText(error) }
   }
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

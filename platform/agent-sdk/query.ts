@@ -1,6 +1,7 @@
 import { setImmediate as nextLoop } from 'node:timers/promises'
+import { errorText } from '../../common/error-text'
 import { AgentProcess } from './agent-process'
-import { answerQuestion, messageOf } from './parent-answers'
+import { answerQuestion } from './parent-answers'
 import { type ChildFrame, type ParentFrame, type ProgramOptions, readFrames, writeFrame } from './protocol'
 import type { HookEventName, McpServerStatus, Query, QueryOptions, SdkMessage, SdkUserMessage } from './types'
 
@@ -135,7 +136,7 @@ class AgentQuery implements Query {
         const { id, question } = frame
         answerQuestion(question, this.options, this.over.signal).then(
           answer => this.send({ type: 'answer', id, answer }),
-          error => this.send({ type: 'answer', id, failure: messageOf(error) }),
+          error => this.send({ type: 'answer', id, failure: errorText(error) }),
         )
       }
     }

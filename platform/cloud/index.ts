@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text'
 import { createSystem } from '../desktop-shell/system'
 import { DEFAULT_PORT, startCloud } from './server'
 
@@ -28,10 +29,6 @@ try {
   }
 } catch (error) {
   const isTaken = error instanceof Error && 'code' in error && error.code === 'EADDRINUSE'
-  console.error(
-    isTaken
-      ? '本地云端的端口已被占用，可能已经在运行。'
-      : `本地云端无法启动：${error instanceof Error ? error.message : error}`,
-  )
+  console.error(isTaken ? '本地云端的端口已被占用，可能已经在运行。' : `本地云端无法启动：${errorText(error)}`)
   process.exit(1)
 }

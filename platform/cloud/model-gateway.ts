@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { LlmBootstrap } from '../../common/cloud/account'
+import { sha256 } from '../sha256'
 import { readBody, sendJson } from './http'
 import type { PracticeModel } from './practice-model/practice-model'
 import type { Account } from './records/accounts'
@@ -34,7 +34,7 @@ export class ModelGateway {
       gatewayBaseUrl: `${this.baseUrl}/model/`,
       virtualKey: this.keys.issue('model', account.id),
       modelOffers: models.map(code => ({ code })),
-      bootstrapRevision: createHash('sha256').update(source).digest('hex').slice(0, 16),
+      bootstrapRevision: sha256(source).slice(0, 16),
       state: 'PROVISIONED',
     }
   }

@@ -1,4 +1,5 @@
 import { pathToFileURL } from 'node:url'
+import { errorText } from '../../common/error-text'
 import { createShellEvent, mayProceed } from './shell-event'
 import type {
   ChannelHandler,
@@ -84,7 +85,7 @@ export function createInMemoryChannels() {
     try {
       return acrossTheBorder(await handler({ page }, ...allAcrossTheBorder(args)))
     } catch (error) {
-      throw new Error(error instanceof Error ? error.message : String(error))
+      throw new Error(errorText(error))
     }
   }
   return { channels, ask }

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { errorText } from '../../common/error-text'
 import { type RunProgram, runProgram } from './run-program'
 import { watchSleep } from './sleep-watch'
 import type { ShellSystem } from './types'
@@ -48,7 +49,7 @@ export function createSystem(options: SystemOptions = {}): ShellSystem {
       }
       return ''
     } catch (error) {
-      return `系统没有能打开此文件的程序：${target}（${error instanceof Error ? error.message : error}）`
+      return `系统没有能打开此文件的程序：${target}（${errorText(error)}）`
     }
   }
 

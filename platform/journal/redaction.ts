@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../sha256'
 
 const MASK = '[REDACTED]'
 const SENSITIVE_KEYS = new Set(
@@ -35,14 +35,11 @@ export const redactCredentialText = (text: string): string =>
     .replace(/\bBasic\s+[A-Za-z0-9+/=]+/gi, `Basic ${MASK}`)
     .replace(/\bsk-[\w-]{16,}/g, '[REDACTED_KEY]')
 
-export const hashBytes = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
-export const hashText = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex')
-
 export const binaryDescriptor = (bytes: Uint8Array, encoding: string) => ({
   type: 'binary-reference',
   encoding,
   byteLength: bytes.byteLength,
-  sha256: hashBytes(bytes),
+  sha256: sha256(bytes),
 })
 
 export function looksLikeBase64(text: string, key?: string): boolean {
@@ -62,7 +59,7 @@ function sanitize(value: unknown, key: string | undefined, path: readonly object
   switch (typeof value) {
     case 'string':
       return looksLikeBase64(value, key)
-        ? { type: 'binary-reference', encoding: 'base64', encodedChars: value.length, sha256: hashText(value) }
+        ? { type: 'binary-reference', encoding: 'base64', encodedChars: value.length, sha256: sha256(value) }
         : redactCredentialText(value)
     case 'bigint':
     case 'function':

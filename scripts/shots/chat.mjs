@@ -31,14 +31,19 @@ const SESSIONS = [
 const MESSAGES = [
   { id: 'm1', role: 'user', content: '把九月的客户投诉按原因分类，每类给一条改进建议。' },
   {
-    ...{ id: 'm2', role: 'assistant', lane: 'response' },
+    id: 'm2',
+    role: 'assistant',
+    lane: 'response',
     content:
       '九月共 **47 条**投诉，比八月少 9 条。\n\n| 原因 | 条数 | 建议 |\n|---|--:|---|\n| 发货延迟 | 21 | 缺货商品下架，不再接单 |\n| 包装破损 | 14 | 玻璃制品改用双层气泡袋 |\n| 客服回复慢 | 12 | 午休时段安排一人值班 |\n\n其中“发货延迟”有 15 条来自同一个仓库，建议先和仓库负责人确认原因。',
   },
 ]
 
 const RUN = {
-  ...{ id: 'r1', sessionId: 's1', runnableAgentSlug: 'weekly-report', status: 'failed' },
+  id: 'r1',
+  sessionId: 's1',
+  runnableAgentSlug: 'weekly-report',
+  status: 'failed',
   input: { task: '写一份第 39 周的周报', outputFormat: 'Markdown' },
   error: '没有找到第 39 周的日志。',
   createdAt: new Date(Date.now() - 89_500).toISOString(),
@@ -50,7 +55,9 @@ function installChat({ agents, apps, sessions, messages, runs, last, sources, na
   const now = Date.now()
   const known = sessions.map(({ hoursAgo, ...rest }) => ({
     ...rest,
-    ...{ labels: [], permissionMode: 'allow-all', lastMessageAt: now - hoursAgo * 3_600_000 },
+    labels: [],
+    permissionMode: 'allow-all',
+    lastMessageAt: now - hoursAgo * 3_600_000,
   }))
   if (last) localStorage.setItem('ai-workbench:last-session:w1', last)
   const watermark = new Date(now - 4 * 3_600_000).toISOString()
@@ -137,7 +144,11 @@ const authorize = (name, fields) =>
   })
 
 const permission = {
-  ...{ requestId: 'p1', toolName: 'Bash', command: 'rm -r ~/Downloads/九月', description: '删除文件夹', type: 'bash' },
+  requestId: 'p1',
+  toolName: 'Bash',
+  command: 'rm -r ~/Downloads/九月',
+  description: '删除文件夹',
+  type: 'bash',
 }
 
 export const CHAT_STATES = {

@@ -155,7 +155,11 @@ it('tells how to spawn a session, and spawns none without a prompt', async () =>
     typeof configureSourceApplicationPort
   >[0])
   addLlmConnection({
-    ...{ slug: 'main', name: 'Main', providerType: 'anthropic', authType: 'api_key', createdAt: 1 },
+    slug: 'main',
+    name: 'Main',
+    providerType: 'anthropic',
+    authType: 'api_key',
+    createdAt: 1,
     models: ['a', { id: 'b' }],
   })
   const agent = createAgent({ session: { id: 's3', permissionMode: 'ask' } })

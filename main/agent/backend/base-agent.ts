@@ -6,6 +6,7 @@ import {
   normalizeThinkingLevel,
   type ThinkingLevel,
 } from '../../../common/config/thinking-levels'
+import { errorText } from '../../../common/error-text'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { loadConfigDefaults } from '../../config/config-defaults'
@@ -244,7 +245,7 @@ export abstract class BaseAgent implements AgentBackend {
     try {
       await mcpPool.sync(mcpServers, apiServers)
     } catch (error) {
-      this.debug(`Failed to sync MCP pool: ${messageOf(error)}`)
+      this.debug(`Failed to sync MCP pool: ${errorText(error)}`)
       await mcpPool.disconnectAll().catch(() => {})
       return
     }
@@ -320,7 +321,7 @@ export abstract class BaseAgent implements AgentBackend {
     try {
       return validateTitle(await this.runMiniCompletion(prompt))
     } catch (error) {
-      this.debug(`[${operation}] Failed: ${messageOf(error)}`)
+      this.debug(`[${operation}] Failed: ${errorText(error)}`)
       return null
     }
   }
@@ -356,7 +357,7 @@ export abstract class BaseAgent implements AgentBackend {
     try {
       await this.config.mcpPool?.dispose()
     } catch (error) {
-      this.debug(`Failed to disconnect MCP pool: ${messageOf(error)}`)
+      this.debug(`Failed to disconnect MCP pool: ${errorText(error)}`)
     }
   }
 }
@@ -366,5 +367,3 @@ function withSessionFolder({ workspace, session, isHeadless, envOverrides }: Bac
   if (!session || isHeadless) return { ...envOverrides }
   return { ...envOverrides, DRELLIS_SESSION_DIR: getSessionPath(workspace.rootPath, session.id) }
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -20,8 +20,12 @@ it('gives its agent program the connection and nothing of another one', async ()
   expect(process.env.ANTHROPIC_AUTH_TOKEN).toBeUndefined()
   agent.setModel('m2')
   expect(agent.config.envOverrides).toMatchObject({
-    ...{ ANTHROPIC_API_KEY: SECRET_KEY, ANTHROPIC_BASE_URL: bed.model.url, KEPT: 'yes' },
-    ...{ ANTHROPIC_MODEL: 'm2', ANTHROPIC_DEFAULT_HAIKU_MODEL: 'm2', CLAUDE_CODE_SUBAGENT_MODEL: 'm2' },
+    ANTHROPIC_API_KEY: SECRET_KEY,
+    ANTHROPIC_BASE_URL: bed.model.url,
+    KEPT: 'yes',
+    ANTHROPIC_MODEL: 'm2',
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: 'm2',
+    CLAUDE_CODE_SUBAGENT_MODEL: 'm2',
   })
   expect(agent.config.envOverrides).not.toHaveProperty('CLAUDE_CODE_OAUTH_TOKEN')
   expect(agent.config.envOverrides).not.toHaveProperty('ANTHROPIC_CUSTOM_HEADERS')

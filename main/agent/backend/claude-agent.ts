@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { SecurityAuditInput } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
+import { errorText } from '../../../common/error-text'
 import { getModelContextWindow } from '../../../common/model-catalogue'
 import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { resolveAuthEnvVars } from '../../config/agent-program/auth-env'
@@ -147,7 +148,7 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
 
   interruptForHandoff(reason: AbortReason): void {
     this.currentTurn?.handOff(reason).catch(error => {
-      this.debug(`Claude handoff interrupt failed: ${error instanceof Error ? error.message : error}`)
+      this.debug(`Claude handoff interrupt failed: ${errorText(error)}`)
     })
   }
 

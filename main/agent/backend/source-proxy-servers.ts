@@ -1,7 +1,7 @@
 import { z } from 'zod'
+import { isRecord } from '../../../common/is-record'
 import { createToolServer, tool } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
-import { isRecord } from '../../store/stored-values'
 import type { SourcePool } from './backend-types'
 
 type JsonSchema = Readonly<Record<string, unknown>>

@@ -29,7 +29,12 @@ afterEach(() => {
 })
 
 const connection = (slug: string, fields: Partial<LlmConnection> = {}): LlmConnection => ({
-  ...{ slug, name: slug, providerType: 'anthropic', authType: 'api_key', defaultModel: `${slug}-model`, createdAt: 1 },
+  slug,
+  name: slug,
+  providerType: 'anthropic',
+  authType: 'api_key',
+  defaultModel: `${slug}-model`,
+  createdAt: 1,
   ...fields,
 })
 
@@ -170,7 +175,10 @@ describe('the configuration of a backend', () => {
     const coreConfig = { workspace: workspace(), envOverrides: { DRELLIS_APP_ROOT: '/other' } }
     const config = prepareBackendConfig(requestForConnection('own', coreConfig, hostRuntime()))
     expect(config).toMatchObject({
-      ...{ provider: 'anthropic', providerType: 'anthropic', connectionSlug: 'own', model: 'own-model' },
+      provider: 'anthropic',
+      providerType: 'anthropic',
+      connectionSlug: 'own',
+      model: 'own-model',
       envOverrides: {
         DRELLIS_APP_ROOT: '/other',
         DRELLIS_IS_PACKAGED: '1',

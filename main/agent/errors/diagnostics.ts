@@ -1,4 +1,5 @@
 import { isAnthropicProvider, type LlmConnection } from '../../../common/config/llm-connection'
+import { errorText } from '../../../common/error-text'
 import type { ErrorCode } from '../../../common/sessions/typed-error'
 import { getProviderLabel, includesAny } from '../../../platform/agent-sdk/errors/error-vocabulary'
 import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
@@ -97,7 +98,7 @@ async function within(
   try {
     return await Promise.race([check(), timeout])
   } catch (error) {
-    return { detail: `✓ ${name}: Check failed (${messageOf(error)})` }
+    return { detail: `✓ ${name}: Check failed (${errorText(error)})` }
   } finally {
     clearTimeout(timer)
   }
@@ -167,7 +168,7 @@ async function checkApiAvailability(baseUrl?: string): Promise<CheckResult> {
     if (error instanceof Error && error.name === 'TimeoutError') {
       return { detail: `✗ ${label}: Timeout`, verdict: unreachable }
     }
-    const message = messageOf(error)
+    const message = errorText(error)
     return includesAny(message, ['ECONNREFUSED', 'ENOTFOUND', 'fetch failed'])
       ? { detail: `✗ ${label}: Unreachable (${message})`, verdict: unreachable }
       : { detail: `✓ ${label}: Unknown (${message})` }
@@ -240,5 +241,3 @@ async function checkOAuthToken(slug: string | null, label: string): Promise<Chec
     },
   }
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/is-record'
 import type { ResponseBlock, ToolUseBlock } from '../../../platform/agent-sdk/messages-api'
 import type { ToolMetadata } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { toolMetadataStore } from '../../../platform/agent-sdk/side-files/tool-metadata-store'
@@ -221,9 +222,6 @@ const isToolResultError = (value: unknown): boolean =>
   typeof value === 'string'
     ? /^\s*(?:\[ERROR\]|Error:|error:)/.test(value)
     : isRecord(value) && (value.is_error === true || 'error' in value)
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const isEmpty = (input: Record<string, unknown>): boolean => Object.keys(input).length === 0
 const textOrNothing = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined)

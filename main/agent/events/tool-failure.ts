@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isRecord } from './tool-calls'
+import { isRecord } from '../../../common/is-record'
 
 const structuredToolFailureSchema = z.looseObject({
   code: z.string(),

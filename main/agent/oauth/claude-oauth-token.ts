@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { APP_VERSION } from '../../../common/app-constants'
+import { errorText } from '../../../common/error-text'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { debug } from '../../logging/debug-logger'
 import { requestProvider } from '../provider-request'
@@ -58,7 +59,7 @@ export async function getValidClaudeOAuthToken(connectionSlug: string): Promise<
     }
     return await refreshOnce(tokens.isShared ? '' : connectionSlug, connectionSlug)
   } catch (error) {
-    debug('[auth] Failed to read the Claude OAuth token:', messageOf(error))
+    debug('[auth] Failed to read the Claude OAuth token:', errorText(error))
     return NO_TOKEN
   }
 }
@@ -104,7 +105,7 @@ async function performTokenRefresh(connectionSlug: string): Promise<ClaudeTokenR
     await credentials.setLlmOAuth(connectionSlug, refreshed)
     return { accessToken: refreshed.accessToken }
   } catch (error) {
-    const message = messageOf(error)
+    const message = errorText(error)
     debug('[auth] Failed to refresh Claude OAuth token:', message)
     return error instanceof TokenRefusal && error.isFinal ? forgetRejectedTokens(connectionSlug, tokens) : NO_TOKEN
   }
@@ -189,5 +190,3 @@ function reasonIn(body: string): string {
 
 const dateOf = (time: number | undefined, placeholder: string): string =>
   time ? new Date(time).toISOString() : placeholder
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

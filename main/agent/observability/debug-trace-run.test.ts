@@ -48,10 +48,16 @@ afterEach(() => {
 
 const logger = { info: vi.fn(), warn: vi.fn() }
 const toolStart = (toolUseId: string, toolName = 'Bash', input = {}): AgentEvent => ({
-  ...{ type: 'tool_start', toolUseId, toolName, input },
+  type: 'tool_start',
+  toolUseId,
+  toolName,
+  input,
 })
 const toolResult = (toolUseId: string, result: string, isError = false): AgentEvent => ({
-  ...{ type: 'tool_result', toolUseId, result, isError },
+  type: 'tool_result',
+  toolUseId,
+  result,
+  isError,
 })
 
 describe('the journal of a run', () => {

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { type AiObservabilityEventOptions, writeAiObservabilityEvent } from '../../../platform/journal/journal'
 import { sanitizeObservabilityValue as clean } from '../../../platform/journal/redaction'
 import { createProviderCallTraceContext, type ProviderCallTraceContext } from '../../../platform/journal/trace-context'
@@ -8,7 +9,6 @@ import {
   ensureLangfuseRuntime,
   hasLangfuseCredentials,
   isLangfuseTracingEnabled,
-  messageOf,
   type ObservationStart,
   resolveDebugTraceUserId,
   type TraceLogger,
@@ -117,7 +117,7 @@ class JournaledRun implements DebugTraceRun {
     root: Observation = Promise.resolve(undefined),
   ) {
     this.observation = root.catch(error => {
-      logger.warn('[debug-tracer] Langfuse observation creation failed:', messageOf(error))
+      logger.warn('[debug-tracer] Langfuse observation creation failed:', errorText(error))
       return undefined
     })
   }
@@ -194,8 +194,15 @@ class JournaledRun implements DebugTraceRun {
       attributes: {
         input: clean({ toolName, toolUseId, input }),
         metadata: cleanRecord({
-          ...{ toolName, toolUseId, turnId, parentToolUseId, intent, displayName },
-          ...{ attempt, parentCallId, retryReason },
+          toolName,
+          toolUseId,
+          turnId,
+          parentToolUseId,
+          intent,
+          displayName,
+          attempt,
+          parentCallId,
+          retryReason,
         }),
       },
     })
@@ -292,7 +299,7 @@ class JournaledRun implements DebugTraceRun {
   ): void {
     observation
       .then(async started => started && (await step(started)))
-      .catch(error => console.error(`[debug-tracer] Langfuse ${name} failed:`, messageOf(error)))
+      .catch(error => console.error(`[debug-tracer] Langfuse ${name} failed:`, errorText(error)))
   }
 }
 

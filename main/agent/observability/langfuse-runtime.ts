@@ -1,4 +1,5 @@
 import type { LangfuseGeneration, LangfuseGenerationAttributes } from '@langfuse/tracing'
+import { errorText } from '../../../common/error-text'
 import { redactKnownCredentials } from '../../../platform/journal/redaction'
 import type { Environment } from '../../../platform/journal/trace-context'
 
@@ -124,7 +125,7 @@ export async function ensureLangfuseRuntime(logger: TraceLogger = console): Prom
       return started
     },
     error => {
-      logger.warn('[debug-tracer] Langfuse initialization failed; tracing disabled for this process:', messageOf(error))
+      logger.warn('[debug-tracer] Langfuse initialization failed; tracing disabled for this process:', errorText(error))
       return undefined
     },
   )
@@ -162,5 +163,3 @@ async function startRuntime(): Promise<LangfuseRuntime> {
     shutdown: () => provider.shutdown(),
   }
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

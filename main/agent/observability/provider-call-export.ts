@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { LangfuseGenerationAttributes } from '@langfuse/tracing'
+import { errorText } from '../../../common/error-text'
 import { writeAiObservabilityEvent } from '../../../platform/journal/journal'
 import {
   groupProviderCallRecords,
@@ -14,7 +15,6 @@ import {
   endLangfuseRuntime,
   ensureLangfuseRuntime,
   type LangfuseRuntime,
-  messageOf,
   resolveDebugTraceUserId,
   type TraceLogger,
   type TraceObservation,
@@ -44,7 +44,7 @@ export async function exportProviderCallRecords(
     try {
       staged.push({ call, generation: stageGeneration(parent, context, call) })
     } catch (error) {
-      logger.warn('[debug-tracer] Failed to stage provider Generation:', messageOf(error))
+      logger.warn('[debug-tracer] Failed to stage provider Generation:', errorText(error))
     }
   }
   if (staged.length === 0) return 0
@@ -52,7 +52,7 @@ export async function exportProviderCallRecords(
     await (await ensureLangfuseRuntime(logger))?.flush()
   } catch (error) {
     const text = '[debug-tracer] Langfuse provider Generation flush failed; journal remains pending:'
-    logger.warn(text, messageOf(error))
+    logger.warn(text, errorText(error))
     return 0
   }
   for (const { call, generation } of staged) {
@@ -191,7 +191,11 @@ async function exportTrace(runtime: LangfuseRuntime, eventDir: string, logger: T
     eventDir,
     source: 'standalone-provider-exporter',
     parentManaged: false,
-    ...{ sessionId, turnId, workspaceId, requestId, operation },
+    sessionId,
+    turnId,
+    workspaceId,
+    requestId,
+    operation,
     agentVersion: textOf(data.agentVersion),
     appRelease: textOf(data.appRelease) ?? process.env.LANGFUSE_RELEASE,
   }
@@ -211,7 +215,11 @@ async function exportTrace(runtime: LangfuseRuntime, eventDir: string, logger: T
       attributes: {
         input: { correlationTraceId, operation },
         metadata: {
-          ...{ correlationTraceId, sessionId, turnId, workspaceId, appRelease: context.appRelease },
+          correlationTraceId,
+          sessionId,
+          turnId,
+          workspaceId,
+          appRelease: context.appRelease,
           recoveredFromManagedTrace: isRecovered,
         },
       },
@@ -251,6 +259,6 @@ async function endTracing(): Promise<void> {
   try {
     await endLangfuseRuntime()
   } catch (error) {
-    console.error('[debug-tracer] Langfuse shutdown failed:', messageOf(error))
+    console.error('[debug-tracer] Langfuse shutdown failed:', errorText(error))
   }
 }

@@ -67,7 +67,14 @@ export function formatNativeFileTextInputs(inputs: readonly NativeFileInput[] = 
     ...texts.flatMap(input => {
       const { resourceId, revision, displayName, mimeType, representation, complete, encoding, truncated } = input
       const metadata = {
-        ...{ resourceId, revision, displayName, mimeType, representation, complete, encoding, truncated },
+        resourceId,
+        revision,
+        displayName,
+        mimeType,
+        representation,
+        complete,
+        encoding,
+        truncated,
         ...(input.complete
           ? { byteLength: input.byteLength }
           : {
@@ -93,7 +100,11 @@ export function formatNativeFileInputIssues(issues: readonly NativeFileInputIssu
     '<file-resource-native-input-issues>',
     JSON.stringify(
       issues.map(({ resourceId, revision, code, message, fallback }) => ({
-        ...{ resourceId, revision, code, message, fallback },
+        resourceId,
+        revision,
+        code,
+        message,
+        fallback,
       })),
     ),
     '</file-resource-native-input-issues>',

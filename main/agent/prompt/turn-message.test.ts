@@ -53,8 +53,15 @@ it('uses up no context for a message with a missing skill, which only the user c
 it('puts everything that the turn has to know before the message', () => {
   const file = { id: 'file_res_1', displayName: 'a.txt', originPath: '/secret' } as unknown as FileResourceRef
   const input: NativeFileInput = {
-    ...{ kind: 'text', representation: 'complete', complete: true, encoding: 'utf-8', truncated: false },
-    ...{ resourceId: 'file_res_1', revision: '1', displayName: 'a.txt', mimeType: 'text/plain' },
+    kind: 'text',
+    representation: 'complete',
+    complete: true,
+    encoding: 'utf-8',
+    truncated: false,
+    resourceId: 'file_res_1',
+    revision: '1',
+    displayName: 'a.txt',
+    mimeType: 'text/plain',
     text: 'Hello "you"',
     byteLength: 11,
   }

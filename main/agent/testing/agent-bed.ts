@@ -83,7 +83,9 @@ export async function openAgentBed(...script: Parameters<typeof startScriptedMes
 
   const agents: AgentBackend[] = []
   return {
-    ...{ model, folder, workspace },
+    model,
+    folder,
+    workspace,
     async createAgent(id, config = {}, connectionSlug = connection.slug) {
       const session = { id, workspaceRootPath: rootPath, sdkCwd: rootPath, ...config.session }
       const hostRuntime = { appRootPath, isPackaged: true, nodeRuntimePath: process.execPath }

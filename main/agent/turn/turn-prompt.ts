@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { NativeFileInput } from '../../../common/knowledge/file-resources'
 import type { McpServerConfig, QueryOptions, SdkUserMessage } from '../../../platform/agent-sdk/types'
 import type { ChatOptions, ProviderPromptTrace } from '../backend/backend-types'
@@ -63,7 +64,12 @@ export function tracePrompt(
       systemPrompt,
       userPrompt: traced,
       options: {
-        ...{ model, cwd, permissionMode, resume, forkSession, resumeSessionAt },
+        model,
+        cwd,
+        permissionMode,
+        resume,
+        forkSession,
+        resumeSessionAt,
         mcpServers: Object.keys(servers),
         disallowedTools: options.disallowedTools ?? [],
       },
@@ -75,7 +81,7 @@ export function tracePrompt(
       },
     })
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = errorText(error)
     host.debug(`[debug-tracer] Provider prompt trace callback failed: ${reason}`)
   }
 }

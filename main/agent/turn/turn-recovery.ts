@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { RETRY } from '../../../platform/agent-sdk/errors/error-definitions'
 import { includesAny, isRootSkipPermissionsError } from '../../../platform/agent-sdk/errors/error-vocabulary'
 import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
@@ -63,7 +64,7 @@ const REPORTED_AS_THEY_ARE = [
 
 /** For an attempt whose query failed. The order of the rules is part of what they mean. */
 export function decideFailure(error: unknown, errorOutput: string, record: AttemptRecord): Recovery {
-  const rawText = error instanceof Error ? error.message : String(error)
+  const rawText = errorText(error)
   const text = rawText.toLowerCase()
   const hasExited = text.includes('process exited with code')
   if (includesAny(text, REPORTED_AS_THEY_ARE)) {

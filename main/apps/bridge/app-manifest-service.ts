@@ -1,5 +1,6 @@
 import type { AppManifestRecord, ManifestParameter } from '../../../common/apps/workspace-apps'
-import { isRecord, textOrNull } from '../../store/stored-values'
+import { isRecord } from '../../../common/is-record'
+import { textOrNull } from '../../store/stored-values'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 
 type Manifest = Record<string, unknown>

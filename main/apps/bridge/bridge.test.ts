@@ -50,7 +50,10 @@ describe('partners and apps', () => {
       { wkpCode: 'W1', queue: [item('t1', 'A1', 'running'), item('t2', 'A1'), item('t3', 'A2'), item('t4', 'A2')] },
     ]
     expect(bridge.getWorkspaceDetail('W1')).toMatchObject({
-      ...{ wkpName: 'One', appCount: 2, runningAppCount: 1, queuedAppCount: 1 },
+      wkpName: 'One',
+      appCount: 2,
+      runningAppCount: 1,
+      queuedAppCount: 1,
       apps: [
         { appCode: 'A1', executionState: 'running', queueItem: { id: 't1' }, runningInstance: null },
         { appCode: 'A2', executionState: 'queued', queueItem: { id: 't4' } },
@@ -101,7 +104,9 @@ it('finds a text under all its usual names', () => {
 describe('a manifest', () => {
   it('comes with the version of the app itself', () => {
     expect(bridge.getAppManifest('W1', 'A1')).toMatchObject({
-      ...{ appVersion: '3.1', appName: '商品', wkpName: 'One' },
+      appVersion: '3.1',
+      appName: '商品',
+      wkpName: 'One',
       manifest: { summary: 'Reads 评论 of a page' },
       workspaceStatus: { state: 'idle' },
     })

@@ -24,7 +24,10 @@ beforeEach(() => {
 })
 
 const run = (appCode: string, triggerType: RunQueueRequest['triggerType'] = 'manual', wkpCode = 'W1') => ({
-  ...{ appCode, wkpCode, appName: appCode, triggerType },
+  appCode,
+  wkpCode,
+  appName: appCode,
+  triggerType,
   remoteDebugPort: 38000,
 })
 const codes = (queue: RunQueueItem[]) => queue.map(item => item.appCode).join(' ')

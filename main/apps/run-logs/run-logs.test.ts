@@ -39,7 +39,9 @@ it('each user finds the own runs, the latest first', () => {
   expect(names({ status: 3 })).toEqual(['Failed'])
   expect(names({ status: 'abc' })).toHaveLength(4)
   expect(repository.getRunLogs({ pageNo: 2, pageSize: 3 })).toMatchObject({
-    ...{ data: [{ appName: 'Reads 50% off' }], totalCount: 4, hasNextPage: false },
+    data: [{ appName: 'Reads 50% off' }],
+    totalCount: 4,
+    hasNextPage: false,
   })
   expect(repository.getRunLogs({ pageNo: 0, pageSize: 500 })).toMatchObject({ pageNo: 1, pageSize: 100 })
 })

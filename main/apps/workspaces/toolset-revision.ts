@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { BusinessAppInstance, WorkspaceAppChange } from '../../../common/apps/workspace-apps'
+import { sha256 } from '../../../platform/sha256'
 
 /** What of an app counts when its partner's tools are compared. A new icon changes nothing for an agent. */
 export interface RevisedApp extends Pick<BusinessAppInstance, 'appCode' | 'wkpCode'> {
@@ -19,8 +19,7 @@ export function stableStringify(value: unknown): string {
   return `{${members.map(key => `${JSON.stringify(key)}:${stableStringify(record[key])}`).join(',')}}`
 }
 
-export const hashRevision = (payload: unknown): string =>
-  createHash('sha256').update(stableStringify(payload)).digest('hex').slice(0, 16)
+export const hashRevision = (payload: unknown): string => sha256(stableStringify(payload)).slice(0, 16)
 
 export function normalizeManifest(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { WorkspaceCacheWorkspace } from '../../../common/apps/workspace-apps'
+import { sha256 } from '../../../platform/sha256'
 import type { Connection } from '../../store/database-runtime'
 import { textOrNull } from '../../store/stored-values'
 import { resolveUserVisibleWorkspacePath } from './workspace-paths'
@@ -69,7 +69,7 @@ function freeFolder(connection: Connection, rootPath: string, id: string, now: n
 function businessSlug(connection: Connection, id: string): string {
   const slug = `business-${id.replace(/[^A-Za-z0-9_-]/g, '-').replace(/-+/g, '-')}`
   const isTaken = connection.prepare('SELECT 1 FROM workspaces WHERE slug = ? AND id <> ?').get(slug, id)
-  return isTaken ? `${slug}-${createHash('sha256').update(id).digest('hex').slice(0, 10)}` : slug
+  return isTaken ? `${slug}-${sha256(id).slice(0, 10)}` : slug
 }
 
 export function requireFilledText(field: string, value: unknown): string {

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { type QueryOptions, query } from '../../../platform/agent-sdk'
 import { debug } from '../../logging/debug-logger'
 import { getDefaultOptions } from './default-options'
@@ -38,7 +39,7 @@ export async function validateAnthropicConnection(connection: ConnectionToTest):
     const failure = await findFailure(options)
     return failure === undefined ? { success: true } : { success: false, error: failure }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     debug('[llm-validation] Validation failed:', message)
     return { success: false, error: parseValidationError(message) }
   } finally {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { PERMISSION_MODE_ORDER } from '../../../common/config/permission-modes'
+import { isWebAddress } from '../../../common/web-address'
 import { log } from '../../logging/product-log'
 import { type AutomationEvent, DEPRECATED_EVENT_ALIASES, isAutomationEvent } from './vocabulary'
 
@@ -168,5 +169,3 @@ function toKnownEvents(automations: Record<string, AutomationMatcher[]>): Automa
   if (unknownNames.length > 0) log.warn(`[automations] Unknown event types ignored: ${unknownNames.join(', ')}`)
   return known
 }
-
-const isWebAddress = (text: string): boolean => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)

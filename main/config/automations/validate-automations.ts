@@ -1,5 +1,5 @@
+import { isRecord } from '../../../common/is-record'
 import { getDefaultModelsForConnection } from '../../../common/model-catalogue'
-import { isRecord } from '../../store/stored-values'
 import { safeJsonParse } from '../json-text'
 import { getLlmConnection } from '../llm/llm-connections'
 import { extractLabelId } from '../metadata/label-entry'

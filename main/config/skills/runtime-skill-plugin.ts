@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { cpSync, lstatSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { sha256 } from '../../../platform/sha256'
 import type { RuntimeSkillCatalog } from './runtime-skill-catalog'
 
 export const RUNTIME_SKILL_PLUGIN_NAME = 'korvane-runtime'
@@ -36,7 +36,7 @@ export function createRuntimeSkillPluginProjection(
 
 function projectionScopeKey({ skills }: RuntimeSkillCatalog): string {
   const scope = skills.map(({ slug, source, path }) => ({ slug, source, path: resolve(path) }))
-  return createHash('sha256').update(JSON.stringify(scope)).digest('hex').slice(0, 16)
+  return sha256(JSON.stringify(scope)).slice(0, 16)
 }
 
 function projectSkillPackage(packagePath: string, target: string): void {

@@ -1,7 +1,9 @@
+import { errorText } from '../../../common/error-text'
+import { isRecord } from '../../../common/is-record'
 import type { FolderSourceConfig } from '../../../common/sources/source-types'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import { isRecord, toJson } from '../../store/stored-values'
+import { toJson } from '../../store/stored-values'
 import { findLiveWorkspace } from '../../store/workspace-lookup'
 import type { SourceApplicationPort } from './source-port'
 import { splitSourceConfigSecrets } from './source-secrets'
@@ -155,7 +157,7 @@ function parseConfig({ slug, configuration_json }: SourceRow): FolderSourceConfi
     // Only configurations that passed the rules of sources are ever written.
     return { ...(config as unknown as FolderSourceConfig), slug }
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause)
+    const reason = errorText(cause)
     throw new Error(`Corrupt Source configuration for ${slug}: ${reason}`, { cause })
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type BrowserTab, pushes } from '../../../common/ipc/channels/pushes'
 import type { TabsBrowserAction } from '../../../common/ipc/channels/system'
+import { isWebAddress } from '../../../common/web-address'
 import { desktopShell, type ShellView, type ShellWindow } from '../../../platform/desktop-shell/main'
 import { pageSettings } from '../../config/endpoints'
 import { bridgeScriptFile, mainPageFile } from '../../store/resources'
@@ -111,7 +112,7 @@ export class TabsBrowserWindow {
     page.onNavigatedInPage(({ url: newUrl }) => this.updateTab(tab, newUrl))
     page.onWindowRequested(({ url: requested }) => {
       // The program would load a local file for a web page that could not do so itself.
-      if (this.tabs.has(tab.id) && isWebAddress(requested)) this.createTab(requested)
+      if (this.tabs.has(tab.id) && isFullWebAddress(requested)) this.createTab(requested)
     })
     page.load(url).catch(() => {
       // The tab itself shows that its page could not be loaded.
@@ -186,6 +187,6 @@ export class TabsBrowserWindow {
   }
 }
 
-function isWebAddress(url: string): boolean {
-  return /^https?:\/\//i.test(url) && URL.canParse(url)
+function isFullWebAddress(url: string): boolean {
+  return /^\w+:\/\//.test(url) && isWebAddress(url)
 }

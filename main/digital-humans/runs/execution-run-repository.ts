@@ -1,7 +1,8 @@
+import { isRecord } from '../../../common/is-record'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { appendDomainEvent } from '../../store/domain-events'
 import { RUN_TRANSITIONS, type RunStatus } from '../../store/schema/state-machines'
-import { isRecord, parseJson, requireText, textOrNull } from '../../store/stored-values'
+import { parseJson, requireText, textOrNull } from '../../store/stored-values'
 import { parseIsoTime } from './iso-time'
 
 export type ExecutionRunKind = 'agent' | 'workflow' | 'app' | 'script' | 'renderer' | 'validator' | 'other'

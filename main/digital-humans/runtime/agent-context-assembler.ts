@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../../platform/sha256'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { readPromptAsset } from '../prompt-assets'
@@ -40,7 +40,10 @@ export class AgentContextAssembler {
     if (!business) throw new Error(`Agent context is incomplete for session: ${sessionId}`)
     return {
       role: { ...role, toolScope: tools.scope },
-      ...{ policy, policyId, tools, business },
+      policy,
+      policyId,
+      tools,
+      business,
       systemPrompt: this.readPrompt(digitalHumanId, 'system'),
       rolePrompt: this.readPrompt(digitalHumanId, 'role'),
     }
@@ -52,6 +55,6 @@ export class AgentContextAssembler {
 
   private readPrompt(digitalHumanId: string, kind: 'system' | 'role'): PromptText {
     const text = readPromptAsset(this.files, digitalHumanId, kind).trim()
-    return { text, hash: createHash('sha256').update(text, 'utf8').digest('hex') }
+    return { text, hash: sha256(text) }
   }
 }

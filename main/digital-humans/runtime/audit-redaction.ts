@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { isRecord } from '../../store/stored-values'
+import { isRecord } from '../../../common/is-record'
 
 const SENSITIVE_KEYS = new Set([
   ...['prompt', 'systemprompt', 'roleprompt', 'fullprompt', 'executorinstructionbody'],

@@ -21,7 +21,9 @@ function hire(id: string, prompts: { system: string; role: string }, roleProfile
     roleId: 'writer',
     workspaceRoot: '/partner',
     templateRef: { id: 'writer', version: '1', name: 'Writer' },
-    ...{ roleProfile, systemPrompt: prompts.system, rolePrompt: prompts.role },
+    roleProfile,
+    systemPrompt: prompts.system,
+    rolePrompt: prompts.role,
     pythonRef: 'execution-envs/python/default',
   })
   runtime.store.saveDigitalHumanInstance({ ...instance, updatedAt: runtime.clock.now() })
@@ -117,7 +119,11 @@ describe('the prompt of a turn', () => {
     ])
     expect(context).toMatchObject({
       activeTask: {
-        ...{ id: 't', kind: 'business', goal: 'Write it', status: 'active', currentStepId: 'now' },
+        id: 't',
+        kind: 'business',
+        goal: 'Write it',
+        status: 'active',
+        currentStepId: 'now',
         updatedAt: '2025-12-31T23:59:59.999Z',
       },
       recentRuns: [{ id: 'run', workspaceTaskId: 't', type: 'agent', ref: null, completedAt: null }],

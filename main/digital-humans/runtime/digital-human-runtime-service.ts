@@ -49,7 +49,9 @@ export class DigitalHumanRuntimeService {
     })
     const { auditLog, pythonEnvironment } = this.runtimeService
     this.foundation = new DigitalHumanRuntimeFoundation({
-      ...{ files, auditLog, clock },
+      files,
+      auditLog,
+      clock,
       defaultPythonRef: pythonEnvironment.defaultRef(),
     })
     this.prompts = new RuntimePromptAssembler(clock)
@@ -61,7 +63,10 @@ export class DigitalHumanRuntimeService {
     const { id: digitalHumanInstanceId, runtimePolicyRef } = instance
     const binding = { digitalHumanInstanceId, roleInstanceId, runtimePolicyRef }
     logger.debug('[digital-human:runtime-home] session-ensured', {
-      ...{ sessionId, workspaceId, workspaceRootHash: shortLogHash(resolve(workspaceRoot)), ...binding },
+      sessionId,
+      workspaceId,
+      workspaceRootHash: shortLogHash(resolve(workspaceRoot)),
+      ...binding,
     })
     return { ...request, ...binding }
   }
@@ -79,24 +84,33 @@ export class DigitalHumanRuntimeService {
     const { sessionId, workspaceId, extraPromptSections = [] } = request
     const { digitalHumanInstanceId, roleInstanceId, runtimePolicyRef } = this.ensureSession(request)
     const context = this.contexts.assemble({
-      ...{ sessionId, workspaceId, roleInstanceId, digitalHumanId: digitalHumanInstanceId },
+      sessionId,
+      workspaceId,
+      roleInstanceId,
+      digitalHumanId: digitalHumanInstanceId,
     })
     const { policy, systemPrompt, rolePrompt, business, tools } = context
     const snapshot = this.saveSnapshot(request, context)
     const prompts = {
-      ...{ systemPromptRef: policy.systemPromptRef, systemPromptHash: systemPrompt.hash },
-      ...{ rolePromptRef: policy.rolePromptRef, rolePromptHash: rolePrompt.hash },
+      systemPromptRef: policy.systemPromptRef,
+      systemPromptHash: systemPrompt.hash,
+      rolePromptRef: policy.rolePromptRef,
+      rolePromptHash: rolePrompt.hash,
     }
     const origin = { runtimePolicyRef, ...prompts, promptSnapshotId: snapshot.id }
     const subject = { sessionId, digitalHumanInstanceId, roleInstanceId, workspaceTaskId: business.activeTask?.id }
     logger.debug('[digital-human:runtime-prompt] turn-policy-prepared', {
-      ...{ ...subject, workspaceId, ...origin },
+      ...subject,
+      workspaceId,
+      ...origin,
       systemPromptChars: systemPrompt.text.length,
       rolePromptChars: rolePrompt.text.length,
       extraSectionCount: extraPromptSections.length,
     })
     this.runtimeService.writeAuditEvent('runtime.prompt.snapshot', {
-      ...{ ...subject, status: 'ready', details: { ...origin, assembledHash: snapshot.assembledHash } },
+      ...subject,
+      status: 'ready',
+      details: { ...origin, assembledHash: snapshot.assembledHash },
     })
     const { scope } = tools
     return {
@@ -129,7 +143,11 @@ export class DigitalHumanRuntimeService {
     const { scope: toolScope } = this.contexts.resolveEffectiveToolScope(sessionId, role.id)
     const resolution = resolveRuntimeScope({ ...request, workspaceRoot, role: { ...role, toolScope } })
     this.runtimeService.writeAuditEvent('runtime.scope.resolved', {
-      ...{ sessionId, digitalHumanInstanceId, roleInstanceId: role.id, workspaceTaskId, status: 'completed' },
+      sessionId,
+      digitalHumanInstanceId,
+      roleInstanceId: role.id,
+      workspaceTaskId,
+      status: 'completed',
       details: {
         ...describeScope(resolution),
         workspaceAvailableAppCount: request.workspaceAvailableApps?.length,
@@ -153,7 +171,10 @@ export class DigitalHumanRuntimeService {
     const { roleMemoryRef, projectMemoryRef = '' } = role.memoryScope
     const { toolSnapshotId, workspaceRevision, policyRevision, toolRevision } = tools
     const { snapshot } = this.prompts.assemble({
-      ...{ sessionId, role, platformPrompt: systemPrompt.text, rolePrompt: rolePrompt.text },
+      sessionId,
+      role,
+      platformPrompt: systemPrompt.text,
+      rolePrompt: rolePrompt.text,
       platformPromptVersion: `${systemPromptRef}#${systemPrompt.hash}`,
       rolePromptVersion: `${rolePromptRef}#${rolePrompt.hash}`,
       turnGoal: userMessage,
@@ -163,7 +184,10 @@ export class DigitalHumanRuntimeService {
     const ids = (records: readonly { id: string }[]) => records.map(({ id }) => id)
     return this.runtimeService.savePromptSnapshot({
       ...snapshot,
-      ...{ toolSnapshotId, workspaceRevision, policyRevision, toolRevision },
+      toolSnapshotId,
+      workspaceRevision,
+      policyRevision,
+      toolRevision,
       fileRefs: [
         { ref: policy.systemPromptAssetId, hash: systemPrompt.hash },
         { ref: policy.rolePromptAssetId, hash: rolePrompt.hash },
@@ -189,9 +213,13 @@ function describeScope({ scope, denied }: RuntimeScopeResolution): Record<string
   const deniedToolNameCount = denied.toolNames.length
   const content = { apps, agents, sources, deniedApps, deniedAgents, deniedSources, deniedToolNameCount }
   return {
-    ...{ appCount: apps.length, agentCount: agents.length, sourceCount: sources.length },
-    ...{ deniedAppCount: deniedApps.length, deniedAgentCount: deniedAgents.length },
-    ...{ deniedSourceCount: deniedSources.length, deniedToolNameCount },
+    appCount: apps.length,
+    agentCount: agents.length,
+    sourceCount: sources.length,
+    deniedAppCount: deniedApps.length,
+    deniedAgentCount: deniedAgents.length,
+    deniedSourceCount: deniedSources.length,
+    deniedToolNameCount,
     scopeHash: promptContentHash(JSON.stringify(content)),
   }
 }

@@ -7,15 +7,29 @@ import { resolveRuntimeScope, roleProfileToolScope } from './runtime-scope'
 const toolScope = { apps: ['app-a', 'app-b'], agents: [], sources: ['workspace-knowledge'] }
 const role = (scope: Partial<RuntimeToolScope> = {}): RoleInstance => ({
   id: 'role-s1',
-  ...{ digitalHumanInstanceId: 'dh', sessionId: 's1', teamInstanceId: 'team', roleId: 'r', rolePromptRef: 'role.md' },
-  ...{ roleProfileRef: 'p', cwd: '/', allowedWorkspaceRoots: ['/'], permissionMode: 'ask', transcriptRef: 't' },
+  digitalHumanInstanceId: 'dh',
+  sessionId: 's1',
+  teamInstanceId: 'team',
+  roleId: 'r',
+  rolePromptRef: 'role.md',
+  roleProfileRef: 'p',
+  cwd: '/',
+  allowedWorkspaceRoots: ['/'],
+  permissionMode: 'ask',
+  transcriptRef: 't',
   memoryScope: { roleMemoryRef: 'm' },
-  ...{ status: 'active', createdAt: '', updatedAt: '' },
+  status: 'active',
+  createdAt: '',
+  updatedAt: '',
   toolScope: { ...toolScope, ...scope },
 })
 const input = (fields: Partial<PromptAssemblyInput> = {}): PromptAssemblyInput => ({
-  ...{ sessionId: 's1', role: role(), platformPrompt: 'rules\n', rolePrompt: ' a writer ' },
-  ...{ platformPromptVersion: '1', rolePromptVersion: '1' },
+  sessionId: 's1',
+  role: role(),
+  platformPrompt: 'rules\n',
+  rolePrompt: ' a writer ',
+  platformPromptVersion: '1',
+  rolePromptVersion: '1',
   ...fields,
 })
 
@@ -75,7 +89,11 @@ describe('a runtime scope', () => {
     })
     const profile = { capabilities: { materialLibrary: false }, toolScope: { apps: ['b', ' a ', 'b'] } }
     expect(roleProfileToolScope(profile, toolScope)).toEqual({
-      ...{ apps: ['b', 'a'], agents: [], sources: [], skills: [], features: { materialLibrary: false } },
+      apps: ['b', 'a'],
+      agents: [],
+      sources: [],
+      skills: [],
+      features: { materialLibrary: false },
     })
   })
 })

@@ -47,8 +47,14 @@ export class RuntimePromptAssembler {
       .slice(0, 16)
     const snapshot: RuntimePromptSnapshot = {
       id: this.clock.createId('prompt-snapshot'),
-      ...{ sessionId, roleInstanceId: role.id, workspaceTaskId, executorId },
-      ...{ platformPromptVersion, rolePromptVersion, executorVersion, memoryRefs },
+      sessionId,
+      roleInstanceId: role.id,
+      workspaceTaskId,
+      executorId,
+      platformPromptVersion,
+      rolePromptVersion,
+      executorVersion,
+      memoryRefs,
       assembledHash,
       createdAt: this.clock.now(),
     }

@@ -1,9 +1,10 @@
-import { createHash } from 'node:crypto'
+import { errorText } from '../../../common/error-text'
+import { isRecord } from '../../../common/is-record'
 import { validateRunnableAgentPackage } from '../../../common/partners/agent-validation'
 import type { RunnableAgent, RunnableAgentManifest } from '../../../common/partners/runnable-agent'
+import { sha256 } from '../../../platform/sha256'
 import type { RuntimePythonEnvironmentService } from '../../environments/python-environment'
 import { createLogger } from '../../logging/debug-logger'
-import { isRecord } from '../../store/stored-values'
 import type { RuntimeClock } from '../runtime-clock'
 import { RuntimePromptSnapshotRepository } from './prompt-snapshots'
 import type { RuntimeAuditLogService } from './runtime-audit-log'
@@ -95,14 +96,16 @@ export class RuntimeAgentExecutor {
       const output = toOutput(agent.manifest, payload)
       const { promptSnapshotId, transcriptRef } = payload
       record('complete', {
-        ...{ outputKeys: Object.keys(output), promptSnapshotId, transcriptRef },
+        outputKeys: Object.keys(output),
+        promptSnapshotId,
+        transcriptRef,
         durationMs: Math.round(performance.now() - timer),
       })
       const { manifest, skill } = agent
       const instructions = { executionMode: 'current-session', manifest, skill } as const
       return { ...run, status: 'completed', output, instructions, endedAt: clock.now() }
     } catch (thrown) {
-      const error = thrown instanceof Error ? thrown.message : String(thrown)
+      const error = errorText(thrown)
       const durationMs = Math.round(performance.now() - timer)
       record('fail', { errorCode: error, durationMs })
       return { ...run, status: 'failed', error, endedAt: clock.now() }
@@ -129,7 +132,10 @@ export class RuntimeAgentExecutor {
     const executorVersion = `${ref}@${agentVersion}`
     const { id: promptSnapshotId } = this.snapshots.save({
       id: `prompt-snapshot-${executionRunId}`,
-      ...{ sessionId, roleInstanceId, workspaceTaskId, executorId },
+      sessionId,
+      roleInstanceId,
+      workspaceTaskId,
+      executorId,
       platformPromptVersion: 'runtime-agent-executor@0.1.0',
       rolePromptVersion: `runnable-agent:${executorVersion}`,
       executorVersion,
@@ -137,9 +143,16 @@ export class RuntimeAgentExecutor {
       createdAt: this.services.clock.now(),
     })
     return {
-      ...{ title: manifest.name, agentSlug: ref, agentVersion, executorId, inputKeys, promptSnapshotId },
+      title: manifest.name,
+      agentSlug: ref,
+      agentVersion,
+      executorId,
+      inputKeys,
+      promptSnapshotId,
       transcriptRef: `audit:runtime-executor/${executionRunId}`,
-      ...{ manifestHash, skillHash, pythonEnvRef },
+      manifestHash,
+      skillHash,
+      pythonEnvRef,
       status: 'pending_real_agent_runtime',
     }
   }
@@ -151,5 +164,3 @@ function toOutput({ outputSchema }: RunnableAgentManifest, payload: object): Rec
   const names = Object.keys(properties).filter(Boolean)
   return Object.fromEntries((names.length > 0 ? names : ['result']).map(name => [name, payload]))
 }
-
-const sha256 = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex')

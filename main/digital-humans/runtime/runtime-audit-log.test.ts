@@ -41,7 +41,11 @@ describe('an audit event', () => {
     const [[type, payload] = []] = runtime.rows('SELECT event_type, payload_json FROM outbox_events') as string[][]
     expect(type).toBe('a')
     expect(JSON.parse(payload ?? '')).toMatchObject({
-      ...{ event: 'a', sessionId: 's1', executionRunId: 'gone', extra: 1, details: { token: '[redacted]' } },
+      event: 'a',
+      sessionId: 's1',
+      executionRunId: 'gone',
+      extra: 1,
+      details: { token: '[redacted]' },
     })
   })
 

@@ -51,7 +51,8 @@ export class RuntimeAuditLogService {
     writeRuntimeObservabilityEvent('product.runtime_audit', record, {
       level: status === 'failed' || status === 'error' ? 'ERROR' : 'DEFAULT',
       source: 'runtime-audit',
-      ...{ sessionId, workspaceId },
+      sessionId,
+      workspaceId,
     })
     logger.debug('[runtime:audit] event', { event, ...subject })
   }
@@ -76,10 +77,21 @@ function persistAuditEvent(connection: Connection, record: RuntimeAuditRecord): 
     (artifactId && ['artifact', artifactId]) ||
     (workspaceTaskId && ['workspace_task', workspaceTaskId]) || ['runtime', sessionId ?? digitalHumanId ?? id]
   insertAuditEvent(connection, {
-    ...{ id, eventType: event, aggregateType, aggregateId },
+    id,
+    eventType: event,
+    aggregateType,
+    aggregateId,
     workspaceId: auditWorkspace(connection, sessionId, known('workspaces', record.workspaceId)),
-    ...{ sessionId, workspaceTaskId, executionRunId, artifactId, digitalHumanId, roleInstanceId, memoryId },
-    ...{ status, details, occurredAt },
+    sessionId,
+    workspaceTaskId,
+    executionRunId,
+    artifactId,
+    digitalHumanId,
+    roleInstanceId,
+    memoryId,
+    status,
+    details,
+    occurredAt,
   })
   insertOutbox(connection, event, aggregateType, aggregateId, record, occurredAt)
 }

@@ -95,7 +95,10 @@ export class DigitalHumanRuntimeFoundation {
       updatedAt: now,
     }
     store.saveRuntimeAggregate({
-      ...{ instance, session, team, role },
+      instance,
+      session,
+      team,
+      role,
       ...(policy !== storedPolicy && { policyRef, policy }),
     })
     this.record(request, { instance, team, role, policy, bound })
@@ -151,7 +154,10 @@ export class DigitalHumanRuntimeFoundation {
     const assets = { runtimePolicyRef, systemPromptRef, rolePromptRef, pythonEnvRef }
     const workspaceRootHash = shortLogHash(resolve(workspaceRoot))
     logger.debug('[digital-human:runtime-home] service-context ensured', {
-      ...{ ...subject, teamInstanceId, workspaceRootHash, ...assets },
+      ...subject,
+      teamInstanceId,
+      workspaceRootHash,
+      ...assets,
     })
     auditLog.write('runtime.assets.initialized', { ...subject, status: 'ready', details: assets })
     const binding = { workspaceId, runtimePolicyRef, pythonEnvRef }

@@ -33,8 +33,12 @@ export function resolveRuntimeScope(request: RuntimeScopeRequest): RuntimeScopeR
   const { agents } = toolScope
   const toolNames = [...apps.denied.map(code => `app_${code}`), ...sources.denied.map(slug => `source:${slug}`)]
   logger.debug('[digital-human:scope] resolved', {
-    ...{ sessionId, roleInstanceId: role.id, workspaceTaskId },
-    ...{ appCount: apps.offered.length, agentCount: agents.length, sourceCount: sources.offered.length },
+    sessionId,
+    roleInstanceId: role.id,
+    workspaceTaskId,
+    appCount: apps.offered.length,
+    agentCount: agents.length,
+    sourceCount: sources.offered.length,
     skillCount: toolScope.skills?.length ?? 0,
     materialLibraryEnabled: toolScope.features?.materialLibrary === true,
     deniedToolNames: toolNames.slice(0, 20),
@@ -43,8 +47,13 @@ export function resolveRuntimeScope(request: RuntimeScopeRequest): RuntimeScopeR
   return {
     scope: {
       ...toolScope,
-      ...{ apps: apps.offered, agents, sources: sources.offered },
-      ...{ sessionId, workspaceRoot, roleInstanceId: role.id, workspaceTaskId },
+      apps: apps.offered,
+      agents,
+      sources: sources.offered,
+      sessionId,
+      workspaceRoot,
+      roleInstanceId: role.id,
+      workspaceTaskId,
     },
     denied: { apps: apps.denied, agents: [], sources: sources.denied, toolNames },
   }

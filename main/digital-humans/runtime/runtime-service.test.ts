@@ -8,14 +8,22 @@ const agent = (slug: string, outputSchema?: RunnableAgentManifest['outputSchema'
   slug,
   manifest: {
     schemaVersion: 1,
-    ...{ slug, name: 'Writer', description: 'Writes', version: '0.1.0' },
+    slug,
+    name: 'Writer',
+    description: 'Writes',
+    version: '0.1.0',
     runtime: { type: 'llm', entrypoint: 'SKILL.md' },
     inputSchema: { type: 'object' },
     ...(outputSchema && { outputSchema }),
     source: { type: 'local' },
-    ...{ createdAt: '', updatedAt: '' },
+    createdAt: '',
+    updatedAt: '',
   },
-  ...{ skill, path: '/agents', currentVersion: 3, createdAt: '', updatedAt: '' },
+  skill,
+  path: '/agents',
+  currentVersion: 3,
+  createdAt: '',
+  updatedAt: '',
 })
 
 let runtime: ReturnType<typeof createRuntimeFixture>
@@ -43,7 +51,10 @@ describe('what a partner remembers', () => {
     expect(memory).toMatchObject({
       owner: { digitalHumanInstanceId, roleInstanceId },
       source: { sessionId: 's1' },
-      ...{ content: 'Likes tables', sensitivity: 'normal', retention: 'long_term', confidence: 0.8 },
+      content: 'Likes tables',
+      sensitivity: 'normal',
+      retention: 'long_term',
+      confidence: 0.8,
     })
     expect(runtimeService.readRuntimeMemory({ sessionId: 's1', query: ' TABLES ' })).toEqual([memory])
     expect(runtimeService.listRuntimeMemory({ sessionId: 's1', kind: 'other' })).toEqual([])
@@ -69,7 +80,11 @@ describe('what a partner remembers', () => {
 describe('a runnable agent', () => {
   const run = (agentRef: string, rootExecutionRunId?: string) =>
     runtime.service.runtimeService.runRuntimeAgent({
-      ...{ sessionId: 's1', workspaceId: 'ws', agentRef, rootExecutionRunId, input: { topic: 'tea' } },
+      sessionId: 's1',
+      workspaceId: 'ws',
+      agentRef,
+      rootExecutionRunId,
+      input: { topic: 'tea' },
     })
   const ledger = () =>
     runtime.rows('SELECT id, status, root_execution_run_id, error_json FROM execution_runs ORDER BY rowid')
@@ -77,7 +92,9 @@ describe('a runnable agent', () => {
   it('is handed to the one who asked, as a child of its run', async () => {
     const root = await run('writer')
     expect(root).toMatchObject({
-      ...{ executionMode: 'current-session', skill, manifest: { name: 'Writer' } },
+      executionMode: 'current-session',
+      skill,
+      manifest: { name: 'Writer' },
       rootExecutionRunId: root.executionRunId,
       run: {
         status: 'completed',
@@ -110,7 +127,11 @@ describe('a runnable agent', () => {
 
   it('runs only when the role of the session has it', async () => {
     writeRuntimeInstall(runtime.files, {
-      ...{ digitalHumanInstanceId: 'dh', roleId: 'r', workspaceRoot: '/partner', systemPrompt: '', rolePrompt: '' },
+      digitalHumanInstanceId: 'dh',
+      roleId: 'r',
+      workspaceRoot: '/partner',
+      systemPrompt: '',
+      rolePrompt: '',
       templateRef: { id: 't', version: '1', name: 'T' },
       roleProfile: { toolScope: { agents: ['writer'] } },
       pythonRef: 'execution-envs/python/default',
@@ -135,7 +156,8 @@ it('says which Python a tool gets', () => {
   const { health, ref } = pythonEnvironment.ensureDefault()
   const request = { sessionId: 's1', executionKind: 'app', ref: 'crm' }
   expect(runtime.service.runtimeService.checkRuntimePythonEnvironment(request)).toEqual({
-    ...{ pythonEnvRef: ref, pythonEnvStatus: health.status },
+    pythonEnvRef: ref,
+    pythonEnvStatus: health.status,
   })
   expect(auditOf('runtime.execution-env.checked')).toMatchObject([{ 0: health.status }])
 })

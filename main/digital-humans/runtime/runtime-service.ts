@@ -1,5 +1,6 @@
 import type { RoleMemory } from '../../../common/digital-humans/memory'
 import type { RuntimeScope } from '../../../common/digital-humans/tool-scope'
+import { errorText } from '../../../common/error-text'
 import { type RuntimePythonEnsureInput, RuntimePythonEnvironmentService } from '../../environments/python-environment'
 import type { RuntimePythonEnvStatus } from '../../environments/python-environment-records'
 import { createRuntimeHomePaths, type RuntimeHomePaths } from '../../environments/runtime-home'
@@ -160,7 +161,12 @@ export class RuntimeService {
     try {
       const context = this.sessions.resolveSessionContext(sessionId)
       const { instructions, ...run } = await this.executor.execute({
-        ...{ sessionId, workspaceTaskId, executionRunId, executorId, ref: agentRef, input },
+        sessionId,
+        workspaceTaskId,
+        executionRunId,
+        executorId,
+        ref: agentRef,
+        input,
         digitalHumanInstanceId: context?.ownerId,
         roleInstanceId: context?.roleInstanceId,
         allowedAgentRefs: scope?.agents,
@@ -169,7 +175,7 @@ export class RuntimeService {
       else finish('failed', run.endedAt, { error: { message: run.error ?? 'Runnable agent failed' } })
       return { ...instructions, run, rootExecutionRunId, executionRunId }
     } catch (error) {
-      finish('failed', this.clock.now(), { error: { message: error instanceof Error ? error.message : String(error) } })
+      finish('failed', this.clock.now(), { error: { message: errorText(error) } })
       throw error
     }
   }
@@ -207,7 +213,10 @@ export class RuntimeService {
     const now = this.clock.now()
     const { id } = this.runs.create({
       id: this.clock.createId('execution-run'),
-      ...{ workspaceId, sessionId, kind: 'agent', createdAt: now },
+      workspaceId,
+      sessionId,
+      kind: 'agent',
+      createdAt: now,
       input: { agentRef, ...input },
       ...(parent && {
         rootExecutionRunId: parent.rootExecutionRunId,

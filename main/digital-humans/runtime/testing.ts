@@ -33,7 +33,11 @@ export function createRuntimeFixture(agents: Record<string, RunnableAgent> = {})
     clock,
   })
   return {
-    ...{ ...fixture, store, service, clock, exec },
+    ...fixture,
+    store,
+    service,
+    clock,
+    exec,
     rows: (sql: string) => fixture.database.read(connection => connection.prepare(sql).raw().all()),
     remove() {
       fixture.remove()

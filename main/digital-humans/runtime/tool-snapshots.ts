@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import type { RuntimeToolScope } from '../../../common/digital-humans/tool-scope'
 import { isMaterialLibraryOn } from '../../../common/partners/material-switch'
 import { uniqueStrings } from '../../../common/unique-strings'
+import { sha256 } from '../../../platform/sha256'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { type DigitalHumanRuntimePolicy, isRoleInstance, type RoleInstance } from '../runtime-records'
 import { parseStoredRecord } from '../stored-columns'
@@ -139,7 +139,12 @@ function replaceSnapshot(connection: Connection, sessionId: string, snapshot: To
          SET stale = 0, stale_reason = NULL, updated_at = excluded.updated_at`,
     )
     .run({
-      ...{ toolSnapshotId, sessionId, toolRevision, workspaceRevision, policyRevision, now },
+      toolSnapshotId,
+      sessionId,
+      toolRevision,
+      workspaceRevision,
+      policyRevision,
+      now,
       apps: JSON.stringify(scope.apps),
       agents: JSON.stringify(scope.agents),
       sources: JSON.stringify(scope.sources),
@@ -157,5 +162,3 @@ function replaceSnapshot(connection: Connection, sessionId: string, snapshot: To
 
 /** In the order of code units, which no language setting changes. */
 const sortedUnique = (texts: readonly string[]): string[] => uniqueStrings(texts).sort()
-
-const sha256 = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex')

@@ -17,8 +17,13 @@ function renderBusinessContextSection(context: BusinessContext): string {
   const { activeTask, recentRuns, recentArtifacts, permissionState, memories } = context
   const { workspacePolicies, permissionRuleSets } = context
   const projection = {
-    ...{ activeTask, recentRuns, recentArtifacts, permissionState, memories },
-    ...{ workspacePolicies, permissionRuleSets },
+    activeTask,
+    recentRuns,
+    recentArtifacts,
+    permissionState,
+    memories,
+    workspacePolicies,
+    permissionRuleSets,
   }
   return renderSection('business_context', 'sqlite_projection', JSON.stringify(projection, null, 2))
 }

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { auth, rememberedPassword } from '../../../common/ipc/channels/auth'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { desktopShell } from '../../../platform/desktop-shell/main'
@@ -35,7 +36,7 @@ export function registerAuthIpc(services: AccountServices): void {
       await accountModel?.clearServerManagedLlmAccess()
       await accountModel?.ensureServerManagedLlmConnection('auth:set-profile')
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = errorText(error)
       log.error('[cloud-llm-main] auth:set-profile managed LLM bootstrap failed', reason)
     }
   }

@@ -32,7 +32,9 @@ it('publishes a file from anywhere, but neither keys nor stored secrets', async 
     vi.stubEnv(name, join(folder, path))
   }
   const upload = vi.fn<AssetUploadService['upload']>(async ({ name }) => ({
-    ...{ success: true, downloadUrl: 'https://files/1', fileName: name },
+    success: true,
+    downloadUrl: 'https://files/1',
+    fileName: name,
   }))
   registerAssetIpc({ upload } as Partial<AssetUploadService> as AssetUploadService)
   const page = pageApi(shell.page, assets)

@@ -99,7 +99,10 @@ export class AttachmentUploads {
       await workspaceContent.registerUpload({
         principalId: this.services.getPrincipalId(),
         workspaceId: workspace.id,
-        ...{ sessionId, uploadId, fileAssetId, fileAssetSha256 },
+        sessionId,
+        uploadId,
+        fileAssetId,
+        fileAssetSha256,
         fileName: attachment.name,
       })
       this.pendingUploads.delete(uploadId)
@@ -144,7 +147,8 @@ export class AttachmentUploads {
     const data = await readFile(sourcePath)
     const write = (relativeFilePath: string, content: Uint8Array, contentType: string): FileAsset =>
       fileAssets.writeSessionContent({
-        ...{ sessionId, relativeFilePath },
+        sessionId,
+        relativeFilePath,
         kind: 'attachment',
         data: content,
         mimeType: contentType,
@@ -155,7 +159,10 @@ export class AttachmentUploads {
         thumbnailBase64 &&
         write(`thumbnails/${id}_thumb.png`, Buffer.from(thumbnailBase64, 'base64'), 'image/png').absolutePath
       const attachment: StoredAttachment = {
-        ...{ id, type, name, mimeType },
+        id,
+        type,
+        name,
+        mimeType,
         size: data.length,
         storedPath: file.absolutePath,
         ...(thumbnail && { thumbnailPath: thumbnail, thumbnailBase64 }),

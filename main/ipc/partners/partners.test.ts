@@ -41,7 +41,9 @@ it('lets a page save a partner as it got it, without ever telling its secrets', 
 
   const emptied = { ...config, clientSecret: '' }
   const { channelConfigs: rest } = await page.upsertChannelConfig('W1', {
-    ...{ channelType: 'dingtalk', enabled: false, config: emptied },
+    channelType: 'dingtalk',
+    enabled: false,
+    config: emptied,
   })
   expect(rest).toMatchObject([{ hasClientSecret: false, config: emptied }])
 })
@@ -51,15 +53,22 @@ it('tells every window which agent changed, and keeps quiet when none did', asyn
   const root = workspaces.getWorkspaceLocalPath('W1') ?? ''
   const sessions = { getStoredSession: vi.fn(), getSessionSources: vi.fn(), setSessionSources: vi.fn() }
   const agents = createRunnableAgentService({
-    ...{ database, files, sessions: { ...sessions, sendMessage: vi.fn() }, partners: () => service },
+    database,
+    files,
+    sessions: { ...sessions, sendMessage: vi.fn() },
+    partners: () => service,
     findPartnerCode: folder => (folder === root ? 'W1' : null),
   })
   vi.spyOn(partners.agents, 'get').mockImplementation(slug => agents.getAgent(slug) ?? undefined)
   registerRunnableAgentIpc(agents)
   const page = pageApi(shell.page, runnableAgent)
   const manifest = {
-    ...{ schemaVersion: 1, slug: 'report', name: 'Report', description: 'Writes.' },
-    ...{ runtime: { type: 'llm', entrypoint: 'SKILL.md' }, inputSchema: { type: 'object' } },
+    schemaVersion: 1,
+    slug: 'report',
+    name: 'Report',
+    description: 'Writes.',
+    runtime: { type: 'llm', entrypoint: 'SKILL.md' },
+    inputSchema: { type: 'object' },
   }
   const agent = { manifest, skill: '---\nname: x\ndescription: y\n---\nDo it.' }
   await page.createAgent(root, agent)

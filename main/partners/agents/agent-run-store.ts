@@ -98,7 +98,10 @@ export class SqliteAgentRunStore {
         'agent_run.saved',
         {
           aggregateType: 'execution_run',
-          ...{ aggregateId: agentRunId, executionRunId: agentRunId, workspaceId, sessionId },
+          aggregateId: agentRunId,
+          executionRunId: agentRunId,
+          workspaceId,
+          sessionId,
         },
         status,
         { agentRunId, status },
@@ -148,7 +151,13 @@ function mirrorInLedger(connection: Connection, workspaceId: string, run: AgentR
   const canMove =
     !recorded || recorded.status === wanted.status || RUN_TRANSITIONS[recorded.status].includes(wanted.status)
   upsertRootExecutionRun(connection, {
-    ...{ id, workspaceId, sessionId, kind: 'agent', input, createdAt, updatedAt },
+    id,
+    workspaceId,
+    sessionId,
+    kind: 'agent',
+    input,
+    createdAt,
+    updatedAt,
     ...(canMove ? wanted : recorded),
     ...(typeof output === 'object' && output !== null && { output }),
     ...(error && { error: { message: error } }),

@@ -43,7 +43,10 @@ export class AgentVersionStorage {
       throw new Error(`Runnable agent version is corrupt: ${slug} v${version}`)
     }
     return {
-      ...{ slug, version, manifest, skill },
+      slug,
+      version,
+      manifest,
+      skill,
       releaseNote: read(noteFile),
       createdAt: new Date(manifestFile.createdAt).toISOString(),
       path: this.files.resolve('content', versionFolder(slug, version)),
@@ -80,7 +83,12 @@ export class AgentVersionStorage {
            ON CONFLICT (id) DO UPDATE SET current_version = excluded.current_version, updated_at = excluded.updated_at`,
         )
         .run({
-          ...{ id: agentId(slug), slug, name: manifest.name, label: manifest.version || '0.1.0', version, now },
+          id: agentId(slug),
+          slug,
+          name: manifest.name,
+          label: manifest.version || '0.1.0',
+          version,
+          now,
           manifest: JSON.stringify(manifest),
         })
       linkAgentFiles(connection, slug, files, now)

@@ -136,10 +136,18 @@ const allowRuns = (status: 'completed' | 'failed' = 'completed') =>
   agents.setRuntimeRunner({
     runRuntimeAgent: async ({ agentRef: ref, input }) => ({
       run: {
-        ...{ id: 'r', executorId: ref, type: 'runnable_agent', ref, status, input, startedAt: '', endedAt: '' },
+        id: 'r',
+        executorId: ref,
+        type: 'runnable_agent',
+        ref,
+        status,
+        input,
+        startedAt: '',
+        endedAt: '',
         ...(status === 'completed' ? { output: { result: 'placeholder' } } : { error: 'RUNTIME_AGENT_SCOPE_DENIED' }),
       },
-      ...{ rootExecutionRunId: 'r', executionRunId: 'r' },
+      rootExecutionRunId: 'r',
+      executionRunId: 'r',
     }),
   })
 const statusOf = (id: string) => runs.get(id)?.status

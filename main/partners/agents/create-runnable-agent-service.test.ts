@@ -13,14 +13,20 @@ it('lets the role of a partner run what its chat made, and no longer what it gav
     const findPartnerCode = (folder: string) => (folder === root ? 'W1' : null)
     const sessions = { getStoredSession: vi.fn(), getSessionSources: vi.fn(), setSessionSources: vi.fn() }
     const agents = createRunnableAgentService({
-      ...{ database, files, findPartnerCode },
+      database,
+      files,
+      findPartnerCode,
       sessions: { ...sessions, sendMessage: vi.fn() },
       partners: () => service,
     })
     vi.spyOn(partners.agents, 'get').mockImplementation(slug => agents.getAgent(slug) ?? undefined)
     const manifest = {
-      ...{ schemaVersion: 1, slug: 'report', name: 'Report', description: 'Writes.' },
-      ...{ runtime: { type: 'llm', entrypoint: 'SKILL.md' }, inputSchema: { type: 'object' } },
+      schemaVersion: 1,
+      slug: 'report',
+      name: 'Report',
+      description: 'Writes.',
+      runtime: { type: 'llm', entrypoint: 'SKILL.md' },
+      inputSchema: { type: 'object' },
     }
     const skill = '---\nname: x\ndescription: y\n---\nDo it.'
     await getRunnableAgentApplicationPort().create(root, { manifest, skill })

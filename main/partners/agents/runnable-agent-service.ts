@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { RunnableAgentChange } from '../../../common/ipc/channels/pushes'
 import { buildRunnableAgentMentionPrompt } from '../../../common/partners/agent-run-prompt'
 import {
@@ -178,7 +179,12 @@ export class RunnableAgentService {
     const now = new Date().toISOString()
     const run = this.runs.save({
       id: `agent-run-${randomSuffix('-')}`,
-      ...{ sessionId, runnableAgentSlug: slug, status: 'running', input, createdAt: now, updatedAt: now },
+      sessionId,
+      runnableAgentSlug: slug,
+      status: 'running',
+      input,
+      createdAt: now,
+      updatedAt: now,
     })
     const { id } = run
     trace.info('run record created', { runId: id, sessionId, slug, inputKeys: Object.keys(input) })
@@ -208,7 +214,7 @@ export class RunnableAgentService {
       const { run } = await this.runtimeRunner.runRuntimeAgent(request)
       return run.status === 'failed' ? run.error || 'Runnable agent failed' : undefined
     } catch (error) {
-      return messageOf(error)
+      return errorText(error)
     }
   }
 
@@ -222,7 +228,7 @@ export class RunnableAgentService {
     const run = this.runs.get(runId)
     // The session may have told it already.
     if (run?.status === 'queued' || run?.status === 'running') {
-      this.runs.update(runId, { status: 'failed', error: messageOf(error) })
+      this.runs.update(runId, { status: 'failed', error: errorText(error) })
     }
   }
 }
@@ -241,7 +247,7 @@ function traced(
     trace.info(`${operation} complete`, { ...details, version: saved.version.version })
     return saved
   } catch (error) {
-    trace.error(`${operation} failed`, { ...details, error: messageOf(error) })
+    trace.error(`${operation} failed`, { ...details, error: errorText(error) })
     throw error
   }
 }
@@ -249,5 +255,3 @@ function traced(
 /** The time and six more characters. */
 const randomSuffix = (separator: string): string =>
   Date.now().toString(36) + separator + Math.random().toString(36).slice(2, 8).padEnd(6, '0')
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

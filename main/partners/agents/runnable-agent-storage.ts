@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import {
   assertSlug,
   assertValid,
@@ -75,7 +76,9 @@ export class RunnableAgentStorage {
       throw new Error(`Runnable agent package is corrupt: ${slug}`)
     }
     return {
-      ...{ slug, manifest, skill },
+      slug,
+      manifest,
+      skill,
       path: this.getAgentDir(slug),
       ...(currentVersion !== null && { currentVersion }),
       createdAt: new Date(row.created_at).toISOString(),
@@ -117,7 +120,12 @@ export class RunnableAgentStorage {
              updated_at = excluded.updated_at`,
         )
         .run({
-          ...{ id: agentId(slug), slug, name: manifest.name, version: manifest.version, currentVersion, now },
+          id: agentId(slug),
+          slug,
+          name: manifest.name,
+          version: manifest.version,
+          currentVersion,
+          now,
           manifest: JSON.stringify(manifest),
         })
       const version = currentVersion
@@ -156,7 +164,7 @@ function parseManifest({ slug, manifest_json }: AgentRow): RunnableAgentManifest
     // The caller checks the whole package.
     return JSON.parse(manifest_json) as RunnableAgentManifest
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause)
+    const reason = errorText(cause)
     throw new Error(`Corrupt runnable agent manifest ${slug}: ${reason}`, { cause })
   }
 }

@@ -31,7 +31,12 @@ export function createAiSessionService(surroundings: SessionSurroundings): AiSes
   const workspaces = new AgentWorkspaces(sessions, officialConnector)
   const connections = new LlmConnections(reinitializeAuth)
   return new AiSessionService({
-    ...{ sessions, partnerWorkspaces, sourceScope, officialConnector, workspaces, connections },
+    sessions,
+    partnerWorkspaces,
+    sourceScope,
+    officialConnector,
+    workspaces,
+    connections,
     tasks: new ProductTaskSessions(sessions, partnerWorkspaces, appRuns),
     sources: new SourceOperations(sessions, workspaces, officialConnector, sourceScope),
     settings: new WorkspaceSettingsOperations(sessions, workspaces, sourceScope, resourcesRoot),

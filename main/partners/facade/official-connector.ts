@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { errorText } from '../../../common/error-text'
 import type { FolderSourceConfig } from '../../../common/sources/source-types'
 import { DATA_SERVICE_ICON_URL, DATA_SERVICE_URL } from '../../config/endpoints'
 import { loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
@@ -46,7 +47,7 @@ export class OfficialConnector implements AiSessionModule<'officialConnector'> {
       saveSourceConfig(workspaceRootPath, { ...OFFICIAL_CONNECTOR_CONFIG, id, createdAt: now, updatedAt: now })
       log.info('[official-connector] seeded', { workspaceRootPath, slug })
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = errorText(error)
       log.warn('[official-connector] seed failed', { workspaceRootPath, slug, error: reason })
     }
   }

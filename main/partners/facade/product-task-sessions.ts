@@ -29,7 +29,12 @@ export class ProductTaskSessions implements AiSessionModule<'tasks'> {
     const runtimePolicy = partners.getRuntimePolicy(wkpCode, systemPromptAppendOverride ?? undefined)
     return this.useCase.start({
       actor: 'local',
-      ...{ workspaceId, workspaceCode: wkpCode, name, model, permissionMode, runtimePolicy },
+      workspaceId,
+      workspaceCode: wkpCode,
+      name,
+      model,
+      permissionMode,
+      runtimePolicy,
       createSession: this.sessions.createSession,
     })
   }

@@ -82,9 +82,13 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
     const resourcesRoots = this.resourcesRoot ? [this.resourcesRoot] : []
     const { bashSandbox, gitBash, managedSandbox } = getSandboxRuntimeStatus(getGitBashPath(), resourcesRoots)
     return {
-      ...{ name, model, permissionMode },
+      name,
+      model,
+      permissionMode,
       filePermissionMode: normalizeFilePermissionMode(defaults.filePermissionMode),
-      ...{ cyclablePermissionModes, thinkingLevel, workingDirectory },
+      cyclablePermissionModes,
+      thinkingLevel,
+      workingDirectory,
       trustedDirectories: normalizeTrustedDirectories(trustedDirectories),
       localMcpEnabled: localMcpServers.enabled,
       defaultLlmConnection: defaults.defaultLlmConnection,

@@ -27,7 +27,12 @@ export class PartnerPython implements PartnerModule<'python'> {
     const { status, venvReady, basePythonReady, createAttempted, created, error } = health
     const { root, tmp } = this.paths.pythonEnv(envId)
     return {
-      ...{ status, venvReady, basePythonReady, createAttempted, created, workspaceRootPath },
+      status,
+      venvReady,
+      basePythonReady,
+      createAttempted,
+      created,
+      workspaceRootPath,
       runtimeDir: root,
       venvPath: manifest.venvPath,
       tmpDir: tmp,

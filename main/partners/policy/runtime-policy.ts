@@ -1,4 +1,5 @@
 import type { DigitalHumanRoleProfile } from '../../../common/digital-humans/role-template'
+import { errorText } from '../../../common/error-text'
 import { isMaterialLibraryOn } from '../../../common/partners/material-switch'
 import type { SessionRuntimePolicy } from '../../../common/partners/runtime-policy'
 import { uniqueStrings } from '../../../common/unique-strings'
@@ -64,7 +65,7 @@ export class RuntimePolicies implements PartnerModule<'policy'> {
       log.info('[digital-human:runtime-prompt] policy-skip', {
         wkpCode,
         reason: 'workspace-root-missing',
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       })
       return null
     }
@@ -98,7 +99,8 @@ export class RuntimePolicies implements PartnerModule<'policy'> {
         source: 'runtime-policy',
         digitalHumanInstanceId: instance.id,
         runtimePolicyRef: instance.runtimePolicyRef,
-        ...{ systemPromptRef, rolePromptRef },
+        systemPromptRef,
+        rolePromptRef,
         systemPromptHash: promptContentHash(systemPrompt),
         rolePromptHash: promptContentHash(rolePrompt),
       },

@@ -1,5 +1,6 @@
+import { isRecord } from '../../../common/is-record'
 import type { WorkspaceContext, WorkspaceContextApp, WorkspaceContextDetail } from '../../../common/partners/profile'
-import { isRecord, textOrNull } from '../../store/stored-values'
+import { textOrNull } from '../../store/stored-values'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
 import type { PartnerModule } from '../profile/partner-modules'
 

@@ -47,7 +47,9 @@ export class PartnerAgents implements PartnerModule<'agents'> {
     const profile = this.storage.upsert(wkpCode, { enabledAgentSlugs })
     const inRole = this.scopes.syncRuntimeRoleAgentScopeForWorkspace(wkpCode, enabledAgentSlugs)
     log.info(`[workspace-session] runnable agent ${change}`, {
-      ...{ wkpCode, slug, inRole },
+      wkpCode,
+      slug,
+      inRole,
       bindingCount: enabledAgentSlugs.length,
     })
     return profile

@@ -16,7 +16,9 @@ export class PartnerApps implements PartnerModule<'apps'> {
   listWorkspaceAppAccess(wkpCode: string): WorkspaceAppAccess[] {
     const apps = this.workspaces.getWorkspaceDetail(wkpCode)?.apps ?? []
     return apps.map(({ appCode, appName, appIcon, appVersion }) => ({
-      ...{ appCode, appName, appIcon },
+      appCode,
+      appName,
+      appIcon,
       appVersion: textOrNull(appVersion),
     }))
   }

@@ -36,7 +36,9 @@ export class PartnerChannels implements PartnerModule<'channels'> {
       { channelType, enabled, config, createdAt, updatedAt: now },
     ])
     log.info('[workspace-session] digital human channel config saved', {
-      ...{ wkpCode, channelType, enabled },
+      wkpCode,
+      channelType,
+      enabled,
       hasClientId: Boolean(config.clientId),
       hasClientSecret: Boolean(config.clientSecret),
     })

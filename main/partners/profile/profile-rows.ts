@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { DigitalHumanRef, WorkspaceSessionProfile } from '../../../common/partners/profile'
 import type { Connection } from '../../store/database-runtime'
 import { toJson } from '../../store/stored-values'
@@ -161,6 +162,6 @@ export function parseColumn(label: string, text: string): unknown {
   try {
     return JSON.parse(text)
   } catch (cause) {
-    throw new Error(`Corrupt SQLite JSON for ${label}: ${cause instanceof Error ? cause.message : cause}`, { cause })
+    throw new Error(`Corrupt SQLite JSON for ${label}: ${errorText(cause)}`, { cause })
   }
 }

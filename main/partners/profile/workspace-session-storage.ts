@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { isRecord } from '../../../common/is-record'
 import type {
   WorkspaceChannelConfig,
   WorkspaceKnowledgeSettings,
@@ -9,7 +10,7 @@ import { parseIsoTime } from '../../digital-humans/runs/iso-time'
 import { normalizeWorkspaceKnowledgeSettings } from '../../knowledge/cloud-parsing-settings'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import { isRecord, toJson } from '../../store/stored-values'
+import { toJson } from '../../store/stored-values'
 import { findLiveWorkspace } from '../../store/workspace-lookup'
 import { channelSecretPlace, PartnerSecrets, parsingTokenPlace, storageId } from './partner-secrets'
 import {

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { ReadOnlyBashPattern } from '../../config/permission-rules/safe-mode-config'
 import { debug } from '../../logging/debug-logger'
 import { childNodes, parseShell, type ShellNode, type SimpleCommand, type Word } from '../shell/parser'
@@ -42,7 +43,7 @@ function findRefusal(command: string, judgement: Judgement): ValidationReason | 
     root = parseShell(command)
   } catch (error) {
     debug('[BashValidator] Parse error:', error)
-    return { type: 'parse_error', error: error instanceof Error ? error.message : String(error) }
+    return { type: 'parse_error', error: errorText(error) }
   }
   // The tree can be as deep as the command is long, so this doesn't call itself.
   const nodes: ShellNode[] = [root]

@@ -1,5 +1,6 @@
 import { type SpawnSyncOptionsWithStringEncoding, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
+import { errorText } from '../../../common/error-text'
 import { debug } from '../../logging/debug-logger'
 import { host } from '../host'
 import { type PowerShellParseResult, PowerShellParseResultSchema } from './powershell-tree'
@@ -61,7 +62,6 @@ export function parseCommand(command: string): PowerShellParseResult {
 }
 
 const failure = (error: string): PowerShellParseResult => ({ success: false, error })
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 function parse(command: string): PowerShellParseResult {
   if (!powershellPath) return failure('PowerShell not available')
@@ -83,7 +83,7 @@ function parse(command: string): PowerShellParseResult {
     if (status !== 0 && !stdout) return failure(stderr || `PowerShell exited with code ${status}`)
     return readOutput(stdout)
   } catch (error) {
-    return failure(`PowerShell execution failed: ${messageOf(error)}`)
+    return failure(`PowerShell execution failed: ${errorText(error)}`)
   }
 }
 
@@ -91,6 +91,6 @@ function readOutput(output: string): PowerShellParseResult {
   try {
     return PowerShellParseResultSchema.parse(JSON.parse(output))
   } catch (error) {
-    return failure(`Failed to parse PowerShell output: ${messageOf(error)}`)
+    return failure(`Failed to parse PowerShell output: ${errorText(error)}`)
   }
 }

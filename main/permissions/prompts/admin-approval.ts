@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../../platform/sha256'
 import type { PromptDecision } from '../checks/check-types'
 import { host } from '../host'
 import { quoteShellArgument } from '../shell/quote'
@@ -80,7 +80,7 @@ export const toDisplayName = (token: string): string =>
   token.replace(/[-_]/g, ' ').replace(/[\p{L}\p{N}]+/gu, word => word.charAt(0).toUpperCase() + word.slice(1))
 
 /** SHA-256, hexadecimal. */
-export const hashCommand = (command: string): string => createHash('sha256').update(command, 'utf8').digest('hex')
+export const hashCommand = (command: string): string => sha256(command)
 
 /**
  * Has macOS ask for the administrator's password and run the command as root. Homebrew itself refuses to run as root,

@@ -51,8 +51,13 @@ it('answers a message with the real agent program, and the conversation is there
   const noSources: Partial<SourceApplicationPort> = { listConfigs: () => [], loadConfig: () => null }
   configureSourceApplicationPort(noSources as SourceApplicationPort)
   addLlmConnection({
-    ...{ slug: 'scripted', name: 'Scripted', providerType: 'anthropic_compatible', baseUrl: model.url },
-    ...{ authType: 'api_key_with_endpoint', defaultModel: 'claude-sonnet-4-6', createdAt: 1 },
+    slug: 'scripted',
+    name: 'Scripted',
+    providerType: 'anthropic_compatible',
+    baseUrl: model.url,
+    authType: 'api_key_with_endpoint',
+    defaultModel: 'claude-sonnet-4-6',
+    createdAt: 1,
   })
   await getCredentialManager().setLlmApiKey('scripted', 'key')
   services.agents = new SessionAgents(services)

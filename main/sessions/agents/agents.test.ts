@@ -54,7 +54,11 @@ beforeEach(() => {
   })
   for (const slug of ['main', 'other']) {
     addLlmConnection({
-      ...{ slug, name: slug, providerType: 'anthropic', authType: 'api_key', defaultModel: `${slug}-model` },
+      slug,
+      name: slug,
+      providerType: 'anthropic',
+      authType: 'api_key',
+      defaultModel: `${slug}-model`,
       createdAt: 1,
     })
   }
@@ -252,7 +256,12 @@ describe("the agent's tools", () => {
 
   it('switch a source on only when it can be used', async () => {
     const source = (slug: string, fields: Partial<FolderSourceConfig>) => ({
-      ...{ id: slug, slug, name: slug, enabled: true, provider: 'custom', type: 'mcp' as const },
+      id: slug,
+      slug,
+      name: slug,
+      enabled: true,
+      provider: 'custom',
+      type: 'mcp' as const,
       ...fields,
     })
     const sources = [

@@ -19,7 +19,10 @@ const manager = {
 const functions = createBrowserPaneFunctions(manager as unknown as BrowserPaneManager, 's1')
 
 const window = (id: string, fields: Partial<BrowserWindow> = {}): BrowserWindow => ({
-  ...{ id, title: id, url: 'about:blank', agentControlActive: false },
+  id,
+  title: id,
+  url: 'about:blank',
+  agentControlActive: false,
   ...fields,
 })
 beforeEach(() => {

@@ -55,8 +55,14 @@ describe('a new session', () => {
     })
     const session = await create()
     const settings = {
-      ...{ permissionMode: 'allow-all', thinkingLevel: 'high', workingDirectory: '/work', sdkCwd: '/work' },
-      ...{ enabledSourceSlugs: ['shop'], allowedSkillSlugs: [], systemPromptPreset: 'runtime', model: 'main-model' },
+      permissionMode: 'allow-all',
+      thinkingLevel: 'high',
+      workingDirectory: '/work',
+      sdkCwd: '/work',
+      enabledSourceSlugs: ['shop'],
+      allowedSkillSlugs: [],
+      systemPromptPreset: 'runtime',
+      model: 'main-model',
     }
     expect(session).toMatchObject({ ...settings, workspaceName: 'Sales', messages: [] })
     expect(stored(session.id)).toMatchObject(settings)
@@ -123,8 +129,10 @@ describe('a branch', () => {
     expect(file?.storedPath.startsWith(ownFolder) && existsSync(file.storedPath)).toBe(true)
     expect(file?.id).not.toBe('file-1')
     expect(stored(session.id)).toMatchObject({
-      ...{ branchFromSessionId: id, branchFromMessageId: 'm2' },
-      ...{ branchFromSdkSessionId: 'sdk-1', branchFromSdkTurnId: 'msg_Ab1' },
+      branchFromSessionId: id,
+      branchFromMessageId: 'm2',
+      branchFromSdkSessionId: 'sdk-1',
+      branchFromSdkTurnId: 'msg_Ab1',
       tokenUsage: { totalTokens: 0 },
     })
   })

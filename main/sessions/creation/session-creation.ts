@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { CreateSessionOptions, Session } from '../../../common/sessions/session-types'
 import { pickSessionFields } from '../../config/sessions/session-fields'
 import { getSessionPath } from '../../config/sessions/session-folders'
@@ -63,7 +64,7 @@ export class SessionCreation implements Service<'creation'> {
       const agent = await this.services.agents.getOrCreateAgent(session)
       await agent.ensureBranchReady()
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorText(error)
       const details = { sessionId: id, workspaceId: workspace.id, error: summarizeRuntimeHookError(error) }
       sessionLog.warn('Branch creation failed during backend preflight handshake', details)
       throw new Error(`Could not create branch: ${message}`, { cause: error })
@@ -78,7 +79,9 @@ async function ensureRuntimeSession(session: ManagedSession): Promise<void> {
     await sessionRuntimeHooks().ensureRuntimeSession({ ...identity, systemPromptPreset })
   } catch (error) {
     sessionLog.error('[runtime-hooks] session ensure failed during create', {
-      ...{ sessionId: identity.sessionId, workspaceId: identity.workspaceId, systemPromptPreset },
+      sessionId: identity.sessionId,
+      workspaceId: identity.workspaceId,
+      systemPromptPreset,
       hasBusinessWorkspaceCode: Boolean(identity.businessWorkspaceCode),
       hasAgentId: Boolean(identity.agentId),
       error: summarizeRuntimeHookError(error),

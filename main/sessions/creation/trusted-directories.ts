@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { TrustedDirectory } from '../../../common/config/permissions'
+import { isRecord } from '../../../common/is-record'
 import { expandPath } from '../../store/paths'
-import { isRecord } from '../../store/stored-values'
 import { normalizeSessionPathForCompare } from '../records/legacy-root'
 
 /** Reads the folders that a page or a configuration opens to the agent. Of two entries for one folder the first counts. */

@@ -24,15 +24,22 @@ describe('the trace of a tool call', () => {
   it('measures commands, contents and scripts in place of repeating them', () => {
     const hash = expect.stringMatching(/^[0-9a-f]{16}$/)
     expect(pickToolInputTraceFields({ command: 'secret', content: 'abc', path: 'a.txt', edits: [1, 2] })).toEqual({
-      ...{ path: 'a.txt', commandChars: 6, commandHash: hash, contentChars: 3, editCount: 2 },
+      path: 'a.txt',
+      commandChars: 6,
+      commandHash: hash,
+      contentChars: 3,
+      editCount: 2,
     })
     const script = { language: 'python', script: 'print(1)' }
     const measured = { executorLanguage: 'python', executorScriptChars: 8, executorScriptHash: hash }
     expect(pickToolInputTraceFields({ executor: { kind: 'inline', ...script } })).toEqual({
-      ...{ executorKind: 'inline', ...measured },
+      executorKind: 'inline',
+      ...measured,
     })
     expect(pickToolInputTraceFields({ executor: 'inline', nativeQuery: 'text_head', ...script })).toEqual({
-      ...{ executorKind: 'inline', executorQuery: 'text_head', ...measured },
+      executorKind: 'inline',
+      executorQuery: 'text_head',
+      ...measured,
     })
   })
 
@@ -47,7 +54,10 @@ describe('the trace of a tool call', () => {
         result,
       }),
     ).toEqual({
-      ...{ executor: 'skill', skillSlug: 'pdf', exitCode: null, derivedResourceId: 'file-2' },
+      executor: 'skill',
+      skillSlug: 'pdf',
+      exitCode: null,
+      derivedResourceId: 'file-2',
       errorCode: 'FILE_NOT_FOUND',
     })
     const foreign = { diagnostics: { exitCode: -1, derivedResourceId: 'file-3' }, error: { code: 'file_x' }, result }
@@ -70,8 +80,10 @@ describe('the trace of a tool call', () => {
       invalid,
       undefined,
       {
-        ...{ errorCode: 'TOOL_INPUT_VALIDATION_FAILED', errorStage: 'validate' },
-        ...{ validationIssueCode: 'invalid_type', validationField: 'a.b' },
+        errorCode: 'TOOL_INPUT_VALIDATION_FAILED',
+        errorStage: 'validate',
+        validationIssueCode: 'invalid_type',
+        validationField: 'a.b',
       },
     ],
   ])('says why it failed: %s', (result, content, expected) => {

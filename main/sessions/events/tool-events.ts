@@ -52,7 +52,11 @@ export const toolEvents: EventHandlers<'tool_start' | 'tool_result'> = {
           role: 'tool',
           content: `Running ${toolName}...`,
           toolStatus: 'executing',
-          ...{ toolName, toolUseId, toolInput, turnId, parentToolUseId },
+          toolName,
+          toolUseId,
+          toolInput,
+          turnId,
+          parentToolUseId,
           ...description,
         })
     showBrowserControl(services, session, event, displayMeta)

@@ -1,7 +1,7 @@
+import { isRecord } from '../../../common/is-record'
 import type { SessionMessage } from '../../../common/sessions/session-types'
 import { shortLogHash } from '../../logging/log-hash'
 import { traceOperation } from '../../logging/operation-trace'
-import { isRecord } from '../../store/stored-values'
 import { isTerminal } from './tool-calls'
 import { classifyToolTraceKind, isShellExecutionToolName } from './tool-names'
 import { type TraceFields, withoutAbsent } from './trace-values'

@@ -13,7 +13,7 @@ import { hold, ScriptedBackend } from '../testing/scripted-backend'
 import { normalizeMemoryOutput } from './distill-memory'
 import { MemoryDistillation } from './memory-distillation'
 
-const MEMORY: RuntimeMemorySummary = { ...{ id: 'm', kind: 'k', confidence: 1 }, sensitivity: 's', retention: 'r' }
+const MEMORY: RuntimeMemorySummary = { id: 'm', kind: 'k', confidence: 1, sensitivity: 's', retention: 'r' }
 
 let sessions: SessionsOfTest
 let distillation: MemoryDistillation

@@ -46,7 +46,11 @@ export function createManagedSession(
   const { preview, lastMessageRole, messageCount, lastFinalMessageId, tokenUsage } = source
   const session: ManagedSession = {
     ...header,
-    ...{ preview, lastMessageRole, messageCount, lastFinalMessageId, tokenUsage },
+    preview,
+    lastMessageRole,
+    messageCount,
+    lastFinalMessageId,
+    tokenUsage,
     thinkingLevel: normalizeThinkingLevel(thinkingLevel),
     isFlagged: source.isFlagged ?? false,
     workspace,
@@ -87,7 +91,11 @@ export function managedToSession(managed: ManagedSession, overrides: Partial<Ses
   const { preview, lastMessageRole, tokenUsage, messageCount, lastFinalMessageId, workspace, isProcessing } = managed
   return {
     ...pickSessionFields(managed),
-    ...{ preview, lastMessageRole, tokenUsage, messageCount, lastFinalMessageId },
+    preview,
+    lastMessageRole,
+    tokenUsage,
+    messageCount,
+    lastFinalMessageId,
     workspaceId: workspace.id,
     workspaceName: workspace.name,
     messages: [],

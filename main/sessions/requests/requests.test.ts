@@ -46,7 +46,11 @@ function openWithAgent(messages: StoredMessage[] = []): { session: ManagedSessio
 
 describe('a question to the user', () => {
   const question = (requestId: string, createdAt = '2026-01-01'): UserInputRequest => ({
-    ...{ requestId, createdAt, expiresAt: '', sessionId: '', questions: [] },
+    requestId,
+    createdAt,
+    expiresAt: '',
+    sessionId: '',
+    questions: [],
   })
   const answers = [{ questionId: 'q1', text: 'Yes' }]
 
@@ -85,7 +89,11 @@ describe('a question to the user', () => {
 describe('a permission', () => {
   const command = 'installer -pkg /tmp/app.pkg -target /'
   const admin: PermissionRequest = {
-    ...{ requestId: 'perm-1', toolName: 'Bash', command, description: '', type: 'admin_approval' },
+    requestId: 'perm-1',
+    toolName: 'Bash',
+    command,
+    description: '',
+    type: 'admin_approval',
   }
   /** Lines are written in the background; the folder can't be removed while one is on its way. */
   const audited = (lastEntry: string) =>
@@ -146,7 +154,11 @@ describe('a permission', () => {
 
 describe('a source that needs the user', () => {
   const waiting: StoredMessage = {
-    ...{ id: 'm1', type: 'auth-request', authRequestId: 'r1', authSourceSlug: 'shop', authStatus: 'pending' },
+    id: 'm1',
+    type: 'auth-request',
+    authRequestId: 'r1',
+    authSourceSlug: 'shop',
+    authStatus: 'pending',
   }
   function addSource(fields: Partial<FolderSourceConfig>) {
     const { rootPath } = sessions.workspace
@@ -204,7 +216,11 @@ describe('a source that needs the user', () => {
     const { session, backend } = openWithAgent([waiting])
     await services.transcript.ensureMessagesLoaded(session)
     const request: AuthRequest = {
-      ...{ requestId: 'r1', type: 'oauth-slack', sessionId: session.id, sourceSlug: 'shop', sourceName: 'Shop' },
+      requestId: 'r1',
+      type: 'oauth-slack',
+      sessionId: session.id,
+      sourceSlug: 'shop',
+      sourceName: 'Shop',
     }
     services.auth.startSignIn(session, request)
     await vi.waitFor(() => expect(sendMessage).toHaveBeenCalled())

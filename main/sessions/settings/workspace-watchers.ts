@@ -1,4 +1,5 @@
 import type { Workspace } from '../../../common/config/stored-config'
+import { errorText } from '../../../common/error-text'
 import { AutomationSystem } from '../../config/automations/automation-system'
 import { appendAutomationHistoryEntry, createPromptHistoryEntry } from '../../config/automations/history'
 import type { PendingPrompt } from '../../config/automations/prompt-handler'
@@ -25,7 +26,7 @@ export class WorkspaceWatchers implements Service<'watchers'> {
       workspaceId: id,
       enableScheduler: true,
       onPromptsReady: prompts => void this.runPrompts({ id, rootPath }, prompts),
-      onError: (event, error) => sessionLog.error(`Automation failed for ${event}: ${messageOf(error)}`),
+      onError: (event, error) => sessionLog.error(`Automation failed for ${event}: ${errorText(error)}`),
     })
     sessionLog.info(`Initialized AutomationSystem for workspace ${id}`)
     const watcher = this.createWatcher({ id, rootPath })
@@ -60,7 +61,7 @@ export class WorkspaceWatchers implements Service<'watchers'> {
       const outcome =
         result.status === 'fulfilled'
           ? { ok: true, sessionId: result.value.sessionId }
-          : { ok: false, error: messageOf(result.reason) }
+          : { ok: false, error: errorText(result.reason) }
       await appendAutomationHistoryEntry(
         workspace.rootPath,
         createPromptHistoryEntry({ matcherId, prompt, ...outcome }),
@@ -99,5 +100,3 @@ export class WorkspaceWatchers implements Service<'watchers'> {
     this.watched.clear()
   }
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,3 +1,5 @@
+import { errorText } from '../../../common/error-text'
+
 const DEFAULT_PAGE_SIZE = 100
 
 export function requireText(label: string, value: unknown): string {
@@ -35,6 +37,6 @@ export function readJson<T>(label: string, text: string): T {
   try {
     return JSON.parse(text) as T
   } catch (error) {
-    throw new Error(`Corrupt JSON in ${label}: ${error instanceof Error ? error.message : error}`)
+    throw new Error(`Corrupt JSON in ${label}: ${errorText(error)}`)
   }
 }

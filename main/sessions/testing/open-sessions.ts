@@ -87,7 +87,11 @@ export function openSessions(given: Partial<SessionServices> = {}): SessionsOfTe
 
   return {
     ...configuration,
-    ...{ services, workspace, store, events, pushes },
+    services,
+    workspace,
+    store,
+    events,
+    pushes,
     eventTypes: () => events.map(({ type }) => type),
     storeSession(fields = {}) {
       const session: StoredSession = {

@@ -1,5 +1,5 @@
+import { isRecord } from '../../../common/is-record'
 import { extractBashWriteTarget } from '../../permissions/shell/write-targets'
-import { isRecord } from '../../store/stored-values'
 import { toolBaseName } from '../events/tool-names'
 
 const DELIVERY_TOOL = 'present_files'

@@ -40,7 +40,8 @@ export class TurnContextAssembler implements Service<'turnContext'> {
         sessionId: session.id,
         systemPromptPreset: session.systemPromptPreset,
         systemPromptAppendChars: session.systemPromptAppend?.length ?? 0,
-        ...{ isPresetChanged, isSkillScopeChanged },
+        isPresetChanged,
+        isSkillScopeChanged,
         allowedSkillCount: session.allowedSkillSlugs?.length ?? 0,
       })
       await this.services.agents.dropAgent(session)

@@ -82,8 +82,16 @@ describe('the policy of a turn', () => {
 
 describe('the files of a turn', () => {
   const reference = (id: string): FileResourceRef => ({
-    ...{ schemaVersion: 1, id, uri: `file-resource://${id}`, revision: '1', originKind: 'session_upload' },
-    ...{ displayName: id, mediaKind: 'text', mimeType: 'text/csv', sizeBytes: 1, state: 'ready' },
+    schemaVersion: 1,
+    id,
+    uri: `file-resource://${id}`,
+    revision: '1',
+    originKind: 'session_upload',
+    displayName: id,
+    mediaKind: 'text',
+    mimeType: 'text/csv',
+    sizeBytes: 1,
+    state: 'ready',
     capabilities: ['query'],
   })
   const upload = (id: string): StoredAttachment => {

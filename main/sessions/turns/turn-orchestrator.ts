@@ -67,7 +67,9 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     this.services.deltas.flushDelta(session)
     const message = this.services.transcript.append(session, {
       role: 'user',
-      ...{ content, attachments, badges: options?.badges },
+      content,
+      attachments,
+      badges: options?.badges,
       ...(!isSteered && queuedFields(options)),
     })
     this.services.publisher.send(session, {

@@ -171,6 +171,10 @@ function traceMessage(step: string, { id, workspace }: ManagedSession, entry: Qu
     workspaceId: workspace.id,
     messageLength: message.length,
     attachmentCount: storedAttachments.length,
-    ...{ internal, localKnowledgeFirst, selectedOfficialToolSlugs, optimisticMessageId, existingMessageId: messageId },
+    internal,
+    localKnowledgeFirst,
+    selectedOfficialToolSlugs,
+    optimisticMessageId,
+    existingMessageId: messageId,
   })
 }

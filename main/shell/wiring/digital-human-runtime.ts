@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { desktopShell } from '../../../platform/desktop-shell/main'
 import { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
 import type { RunnableAgentResolver } from '../../digital-humans/runtime/runtime-agent-executor'
@@ -10,7 +11,9 @@ export const createDigitalHumanRuntime = (
   agentResolver: RunnableAgentResolver,
 ): DigitalHumanRuntimeService =>
   new DigitalHumanRuntimeService({
-    ...{ databaseRuntime, fileAssetService, agentResolver },
+    databaseRuntime,
+    fileAssetService,
+    agentResolver,
     runtimePythonEnvironment: pythonDefaults(),
   })
 
@@ -33,6 +36,6 @@ export async function preparePython({ runtimeService }: DigitalHumanRuntimeServi
     const { health } = await runtimeService.pythonEnvironment.ensureDefaultAsync({ createIfMissing: true })
     if (health.error) warn(health.error)
   } catch (error) {
-    warn(error instanceof Error ? error.message : String(error))
+    warn(errorText(error))
   }
 }

@@ -21,7 +21,10 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
   const aiSessionService = createAiSessionService({ sessions, files, cloud, resourcesRoot: runtimeResourcesRoot() })
   aiSessionService.ensureOfficialConnectorSources()
   const runnableAgentService = createRunnableAgentService({
-    ...{ database, files, sessions: aiSessionService, findPartnerCode },
+    database,
+    files,
+    sessions: aiSessionService,
+    findPartnerCode,
     partners: (): WorkspaceSessionService => workspaceSessionService,
   })
   const digitalHumanRuntimeService = createDigitalHumanRuntime(context, {
@@ -30,8 +33,13 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
   const { runtimeService } = digitalHumanRuntimeService
   runnableAgentService.setRuntimeRunner(runtimeService)
   const workspaceSessionService = createWorkspaceSessionService({
-    ...{ database, files, workspaces, agents: runnableAgentService, sessions: aiSessionService },
-    ...{ runtimeHome: runtimeService.runtimeHome, pythonDefaults: pythonDefaults() },
+    database,
+    files,
+    workspaces,
+    agents: runnableAgentService,
+    sessions: aiSessionService,
+    runtimeHome: runtimeService.runtimeHome,
+    pythonDefaults: pythonDefaults(),
   })
   aiSessionService.setProductTaskWorkspaceGateway(workspaceSessionService)
   aiSessionService.setSourceScopeGateway(createSourceScopeGateway(findPartnerCode, workspaceSessionService))

@@ -52,11 +52,13 @@ it('opens the channels of every service that is there, and names the others', as
     success: true,
   })
   expect(await folders.syncAppInstances({ appInstances: [{ ...app, appCode: '' }] })).toEqual({
-    ...{ success: false, error: 'appCode must be a non-empty string' },
+    success: false,
+    error: 'appCode must be a non-empty string',
   })
   await folders.syncAppInstances({ appInstances: [app] })
   expect(await partners.searchApps({ wkpCode: 'W1', keyword: 'search' })).toMatchObject({
-    ...{ success: true, apps: [{ appCode: 'A1', executionState: 'idle' }] },
+    success: true,
+    apps: [{ appCode: 'A1', executionState: 'idle' }],
   })
   expect(await partners.getWorkspaceStatus({ wkpCode: 'W9' })).toEqual({ success: false, error: '工作区不存在' })
 })

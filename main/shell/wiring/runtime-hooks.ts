@@ -36,7 +36,8 @@ export function createSessionRuntimeHooks(
       const extraPromptSections = code ? partners.getRuntimePromptExtraSections(code) : []
       return runtime.prepareTurnPromptPolicy({
         ...runtimeSession(turn),
-        ...{ userMessage: turn.message, extraPromptSections },
+        userMessage: turn.message,
+        extraPromptSections,
       })
     },
     writeRuntimeMemory(memory) {
@@ -54,5 +55,7 @@ export function createSessionRuntimeHooks(
 }
 
 const runtimeSession = ({ sessionId, workspaceId, workspaceRootPath: workspaceRoot }: SessionIdentity) => ({
-  ...{ sessionId, workspaceId, workspaceRoot },
+  sessionId,
+  workspaceId,
+  workspaceRoot,
 })

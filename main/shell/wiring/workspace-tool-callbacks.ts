@@ -20,7 +20,9 @@ export function createWorkspaceToolCallbacks(
         context,
       )
       return runtimeService.runRuntimeAgent({
-        ...{ sessionId, agentRef: slug.trim(), input },
+        sessionId,
+        agentRef: slug.trim(),
+        input,
         workspaceId: workspaceId || businessWorkspaceCode || 'workspace',
         workspaceTaskId: runtimeScope?.workspaceTaskId,
         rootExecutionRunId: sessions.getCurrentContentExecutionRunId(sessionId),
@@ -31,7 +33,10 @@ export function createWorkspaceToolCallbacks(
     listRuntimeMemory: ({ sessionId }, question) => runtimeService.listRuntimeMemory({ ...question, sessionId }),
     writeRuntimeMemory: ({ sessionId, runtimeScope }, { kind, content, confidence }) =>
       runtimeService.writeRuntimeMemory({
-        ...{ sessionId, kind, content, confidence },
+        sessionId,
+        kind,
+        content,
+        confidence,
         workspaceTaskId: runtimeScope?.workspaceTaskId,
       }),
 

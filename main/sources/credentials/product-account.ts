@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../../platform/sha256'
 import { installOnce } from '../../store/install-once'
 
 /** Whoever is signed in to the product. Their login also opens the maker's own connectors. */
@@ -20,7 +20,7 @@ export const configureProductAccountProvider = provider.install
 export function createProductAccountCredentialScope(accountId: string): string {
   const id = accountId.trim()
   if (!id) throw new Error(NO_ACCOUNT_ID)
-  return `product-account-${createHash('sha256').update(id).digest('hex').slice(0, 32)}`
+  return `product-account-${sha256(id).slice(0, 32)}`
 }
 
 export function getCurrentProductAccountCredentialScope(): string {

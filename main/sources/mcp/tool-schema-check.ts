@@ -1,4 +1,5 @@
 import type { Tool } from '@modelcontextprotocol/sdk/types.js'
+import { isRecord } from '../../../common/is-record'
 
 /** The model's API refuses a whole request when one tool has a property of another name. */
 const ANTHROPIC_PROPERTY_NAME_PATTERN = /^[a-zA-Z0-9_.-]{1,64}$/
@@ -11,11 +12,11 @@ export interface InvalidProperty {
 
 /** Looks below `properties`, `items` and `additionalProperties` of a JSON Schema. */
 export function findInvalidProperties(schema: unknown, path = ''): { path: string; key: string }[] {
-  if (!isObject(schema)) return []
+  if (!isRecord(schema)) return []
   const { properties, items, additionalProperties } = schema
   const below = (name: string) => (path ? `${path}.${name}` : name)
   return [
-    ...Object.entries(isObject(properties) ? properties : {}).flatMap(([key, property]) => [
+    ...Object.entries(isRecord(properties) ? properties : {}).flatMap(([key, property]) => [
       ...(ANTHROPIC_PROPERTY_NAME_PATTERN.test(key) ? [] : [{ path: below(key), key }]),
       ...findInvalidProperties(property, below(key)),
     ]),
@@ -37,6 +38,3 @@ export function describeInvalidProperties(invalid: readonly InvalidProperty[]): 
   const tools = [...new Set(invalid.map(({ toolName }) => toolName))]
   return `Server has ${invalid.length} invalid property name(s) in ${tools.length} tool(s): ${tools.join(', ')}. Property names must match ${ANTHROPIC_PROPERTY_NAME_PATTERN.source}`
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

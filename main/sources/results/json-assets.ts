@@ -1,4 +1,4 @@
-import { isRecord } from '../../store/stored-values'
+import { isRecord } from '../../../common/is-record'
 import { extractBase64Binary, mayBeBase64Binary } from './base64-binary'
 import { type SavedAsset, saveExtractedAsset, saveJsonArtifact } from './saved-results'
 

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { basename, relative } from 'node:path'
 import { errorText } from '../../../common/error-text'
+import { sha256 } from '../../../platform/sha256'
 import { getManagedSessionContentStore, type SessionContentWrite } from '../../config/sessions/session-content-store'
 import { createLogger } from '../../logging/debug-logger'
 import type { Base64Binary } from './base64-binary'
@@ -64,8 +64,8 @@ export function saveExtractedAsset(
 ): SavedAsset | undefined {
   const { buffer, mimeType, jsonPath, source } = found
   const ext = found.ext || '.bin'
-  const sha256 = createHash('sha256').update(buffer).digest('hex')
-  const relativeFilePath = `assets/${safeToolName(toolName || 'tool_result')}_${sha256.slice(0, 16)}${ext}`
+  const digest = sha256(buffer)
+  const relativeFilePath = `assets/${safeToolName(toolName || 'tool_result')}_${digest.slice(0, 16)}${ext}`
   const path = trySaving('extracted asset', () =>
     save(sessionPath, { kind: 'download', relativeFilePath, data: buffer, mimeType, replace: true }),
   )
@@ -77,7 +77,7 @@ export function saveExtractedAsset(
     ext,
     size: buffer.length,
     sizeHuman: formatBytes(buffer.length),
-    sha256,
+    sha256: digest,
     jsonPath,
     source,
   }

@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { sha256 } from '../../../platform/sha256'
 
 const CHUNK_BYTES = 1024 * 1024
 
@@ -21,7 +22,7 @@ export interface ContentDigest {
 }
 
 export function digestOf(data: Uint8Array): ContentDigest {
-  return { size: data.length, sha256: createHash('sha256').update(data).digest('hex') }
+  return { size: data.length, sha256: sha256(data) }
 }
 
 /** Reads in chunks: recovery may meet files larger than the memory. */

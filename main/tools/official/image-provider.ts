@@ -1,4 +1,4 @@
-import { isRecord } from '../../store/stored-values'
+import { isRecord } from '../../../common/is-record'
 import { type ImageGenerationInput, imageDimensions } from './image-input'
 
 const GENERATION_TIMEOUT_MS = 5 * 60_000

@@ -1,4 +1,4 @@
-import { isRecord } from '../../store/stored-values'
+import { isRecord } from '../../../common/is-record'
 import { trimOptional } from '../text-values'
 import {
   downloadImage,

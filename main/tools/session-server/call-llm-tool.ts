@@ -1,5 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
+import { errorText } from '../../../common/error-text'
 import { type ToolDefinition, tool } from '../../../platform/agent-sdk'
 import type { CallLlmRequest } from '../../agent/backend/backend-types'
 
@@ -117,7 +118,7 @@ export function createLLMTool(session: {
       const answer = await queryLlm(requestOf(input))
       return { content: [{ type: 'text', text: answer.text || '(Model returned empty response)' }] }
     } catch (error) {
-      return failure(`call_llm failed: ${error instanceof Error ? error.message : String(error)}`)
+      return failure(`call_llm failed: ${errorText(error)}`)
     }
   }
   return tool('call_llm', DESCRIPTION, callLlmInput, run, { annotations: { readOnlyHint: true } })

@@ -1,4 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import { errorText } from '../../../common/error-text'
 import { type ToolDefinition, tool } from '../../../platform/agent-sdk'
 import type { SessionScopedToolCallbacks } from './session-tool-callbacks'
 import { TOOL_DESCRIPTIONS } from './session-tool-descriptions'
@@ -15,7 +16,7 @@ export const createSpawnSessionTool = (
       const result = await spawnSession(input)
       return { content: [{ type: 'text', text: JSON.stringify(result, null, 2) }] }
     } catch (error) {
-      return failure(`spawn_session failed: ${error instanceof Error ? error.message : String(error)}`)
+      return failure(`spawn_session failed: ${errorText(error)}`)
     }
   })
 

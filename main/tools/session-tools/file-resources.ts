@@ -1,5 +1,5 @@
 import type { z } from 'zod'
-import { isRecord } from '../../store/stored-values'
+import { isRecord } from '../../../common/is-record'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { FileResourceInspectSchema, FileResourceQuerySchema } from '../session-server/session-tool-schemas'
 import { codedFailure, errorResponse, type SessionToolResult, successResponse } from '../tool-result'

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
+import { isRecord } from '../../../common/is-record'
 import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
-import { isRecord } from '../../store/stored-values'
 import type {
   RunnableAgentCreateSchema,
   RunnableAgentReadSchema,

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errorText } from '../../../common/error-text'
 import { BackgroundWork } from '../background-work'
 import type { BackgroundJobEnd, BuiltInTool, ToolContext } from '../tools/tool-types'
 
@@ -39,7 +40,7 @@ export class ToolTestBed {
       const text = typeof content === 'string' ? content : content.map(b => (b.type === 'text' ? b.text : '')).join('')
       return isError ? `[failed] ${text}` : text
     } catch (error) {
-      return `[failed] ${error instanceof Error ? error.message : error}`
+      return `[failed] ${errorText(error)}`
     }
   }
 

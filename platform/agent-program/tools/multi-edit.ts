@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { errorText } from '../../../common/error-text'
 import { applyEdit } from './apply-edit'
 import { defineTool } from './define-tool'
 import { editSchema } from './edit'
@@ -24,7 +25,7 @@ export const multiEditTool = defineTool({
       try {
         return applyEdit(current, edit)
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error)
+        const reason = errorText(error)
         throw new Error(`Nothing was changed. Edit ${index + 1} of ${edits.length} does not fit: ${reason}`)
       }
     }, text)

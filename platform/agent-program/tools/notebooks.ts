@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { errorText } from '../../../common/error-text'
 
 const sourceSchema = z.union([z.string(), z.array(z.string())])
 const cellSchema = z.looseObject({
@@ -22,7 +23,7 @@ export function parseNotebook(text: string, path: string): Notebook {
   try {
     json = JSON.parse(text)
   } catch (error) {
-    throw new Error(`${path} is no valid notebook: ${error instanceof Error ? error.message : error}`)
+    throw new Error(`${path} is no valid notebook: ${errorText(error)}`)
   }
   const notebook = notebookSchema.safeParse(json)
   if (!notebook.success) throw new Error(`${path} is no notebook with cells of the present format.`)

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { open, readFile } from 'node:fs/promises'
 import { sep } from 'node:path'
+import { errorText } from '../../../common/error-text'
 import { decodeText, looksBinary } from '../text-decoding'
 import { findFiles, noiseFor, repositoryFiles, type Surroundings, tooSlow } from './folder-search'
 import type { FileMatches, TextQuery, TextSearch } from './text-search'
@@ -72,7 +73,7 @@ function expressionOf({ pattern, ignoreCase, multiline }: TextQuery): RegExp {
   try {
     return new RegExp(pattern.slice(inline.length), flags)
   } catch (error) {
-    throw new Error(`The pattern is no valid regular expression: ${error instanceof Error ? error.message : error}`)
+    throw new Error(`The pattern is no valid regular expression: ${errorText(error)}`)
   }
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { errorText } from '../../../common/error-text'
 import { defineTool } from './define-tool'
 
 const MOST_SEARCHES = 5
@@ -27,7 +28,7 @@ export const webSearchTool = defineTool({
       messages: [{ role: 'user', content: query }],
       tools: [{ type: 'web_search_20250305', name: 'web_search', max_uses: MOST_SEARCHES }],
     }).catch(error => {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = errorText(error)
       throw new Error(`The web could not be searched through this model's endpoint: ${reason}`)
     })
     const results = blocks.flatMap(block => searchResultSchema.safeParse(block).data ?? [])

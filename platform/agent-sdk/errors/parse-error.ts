@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { ErrorCode, TypedError } from '../../../common/sessions/typed-error'
 import { ERROR_DEFINITIONS, unreadableImageError } from './error-definitions'
 import {
@@ -10,7 +11,7 @@ import {
 /** Explains whatever was thrown. What nobody recognises becomes `unknown_error`. */
 export function parseError(error: unknown): TypedError {
   const fullText = extractErrorMessages(error)
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   const code = classify(fullText.toLowerCase())
   if (code === 'invalid_request') return { ...unreadableImageError(), originalError: message }
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { errorText } from '../../../common/error-text'
 import { debugLog } from './interceptor-log'
 
 export { debugLog }
@@ -48,7 +49,7 @@ export function writeCapturedApiError(error: CapturedApiError, sessionFolder?: s
   try {
     replaceFile(file, error)
   } catch (failure) {
-    debugLog(`[writeCapturedApiError] Failed for file=${file}: ${messageOf(failure)}`)
+    debugLog(`[writeCapturedApiError] Failed for file=${file}: ${errorText(failure)}`)
   }
 }
 
@@ -87,7 +88,7 @@ function removeFile(file: string): void {
     rmSync(file)
     debugLog('[getStoredError] Popped error file')
   } catch (error) {
-    debugLog(`[getStoredError] Error file stays: ${messageOf(error)}`)
+    debugLog(`[getStoredError] Error file stays: ${errorText(error)}`)
   }
 }
 
@@ -104,7 +105,7 @@ export function readMetadataFileFromDir(folder: string): ToolMetadataRecords {
       ]),
     )
   } catch (error) {
-    debugLog(`[toolMetadataStore.read] Failed for dir=${folder}: ${messageOf(error)}`)
+    debugLog(`[toolMetadataStore.read] Failed for dir=${folder}: ${errorText(error)}`)
     return {}
   }
 }
@@ -134,7 +135,7 @@ export function mergeAndWriteMetadata(
       replaceFile(metadataFile(sessionFolder), records)
       return
     } catch (error) {
-      debugLog(`[toolMetadataStore.merge] Attempt ${attempt}/${MERGE_ATTEMPTS} failed: ${messageOf(error)}`)
+      debugLog(`[toolMetadataStore.merge] Attempt ${attempt}/${MERGE_ATTEMPTS} failed: ${errorText(error)}`)
     }
   }
 }
@@ -148,5 +149,3 @@ function replaceFile(file: string, content: unknown): void {
 }
 
 const textOrNothing = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,6 +1,7 @@
-import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import type { AuthProfile } from '../../../common/apps/account'
+import { sha256 } from '../../sha256'
 import type { Store } from '../store'
 
 export interface Account {
@@ -19,7 +20,7 @@ const LOGIN_LIFETIME_MS = 30 * 24 * 60 * 60_000
 const COLUMNS = 'id, phone, email, nickname, password, client_id AS clientId'
 
 const derive = promisify<string, string, number, Buffer>(scrypt)
-const hashOf = (token: string): string => createHash('sha256').update(token).digest('hex')
+const hashOf = (token: string): string => sha256(token)
 
 /** Accounts and their logins. Of passwords and tokens only hashes are kept. */
 export class Accounts {

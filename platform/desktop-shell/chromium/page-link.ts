@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws'
+import { errorText } from '../../../common/error-text'
 import type { ToPage } from '../page-messages'
 import { encode } from '../wire'
 
@@ -53,14 +54,14 @@ export class PageLink {
     this.running.add(id)
     const reply = await outcome.then<ToPage, ToPage>(
       value => ({ type: 'answer', id, value }),
-      error => ({ type: 'failure', id, message: messageOf(error) }),
+      error => ({ type: 'failure', id, message: errorText(error) }),
     )
     if (documentId !== this.documentId) return
     this.running.delete(id)
     try {
       this.send(reply)
     } catch (error) {
-      this.send({ type: 'failure', id, message: messageOf(error) })
+      this.send({ type: 'failure', id, message: errorText(error) })
     }
   }
 
@@ -79,5 +80,3 @@ export class PageLink {
     if (this.unsent.length > MOST_UNSENT) this.unsent.shift()
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -75,16 +75,14 @@ function call({ turnId, tool, input, takes = 900, result = '完成', isError, to
     120,
     {
       type: 'tool_start',
-      ...{
-        toolName: tool,
-        toolUseId,
-        toolInput: input,
-        toolIntent,
-        toolDisplayMeta,
-        turnId,
-        parentToolUseId,
-        timestamp,
-      },
+      toolName: tool,
+      toolUseId,
+      toolInput: input,
+      toolIntent,
+      toolDisplayMeta,
+      turnId,
+      parentToolUseId,
+      timestamp,
     },
   ]
   const end: Step = [

@@ -5,7 +5,10 @@ import { Playback } from './playback'
 import { Group, Line } from './specimen'
 
 const step = (id: string, fields: Partial<TurnActivity>): TurnActivity => ({
-  ...{ id, type: 'tool', status: 'completed', depth: 0 },
+  id,
+  type: 'tool',
+  status: 'completed',
+  depth: 0,
   timestamp: Number(id),
   ...fields,
 })

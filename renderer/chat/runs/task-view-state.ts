@@ -1,5 +1,5 @@
+import { isRecord } from '../../../common/is-record'
 import { isTerminalTaskStatus } from '../../conversation/model/task-status'
-import { isRecord } from '../../shell/cloud/read-fields'
 
 // Which conversations the user has seen since they ended. The page keeps this by itself, for each partner.
 

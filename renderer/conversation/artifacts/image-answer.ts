@@ -1,4 +1,4 @@
-import { isRecord } from '../../shell/cloud/read-fields'
+import { isRecord } from '../../../common/is-record'
 
 const hasSource = (value: unknown): value is { src: string } => isRecord(value) && typeof value.src === 'string'
 

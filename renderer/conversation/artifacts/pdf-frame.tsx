@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../../common/error-text'
 import { cn, ErrorNote, Spinner } from '../../ui'
 import { readArtifactBinary } from './artifact-files'
 import { type ArtifactView, getArtifactDisplayTitle } from './artifact-view'
@@ -10,7 +11,7 @@ export function PdfFrame({ artifact, className }: { artifact: ArtifactView; clas
   const address = usePdfAddress(loading ? undefined : value)
   const title = getArtifactDisplayTitle(artifact)
   if (error !== undefined) {
-    const text = error instanceof Error ? error.message : String(error)
+    const text = errorText(error)
     return <ErrorNote className={cn('self-center', className)}>{text}</ErrorNote>
   }
   if (!address)

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { parseJson } from '../../rich-content/blocks/deep-parse-json'
 import { readArtifactText } from './artifact-files'
 import type { ArtifactKind, ArtifactView } from './artifact-view'
@@ -21,7 +22,7 @@ export function useArtifactTextContent(artifact: ArtifactView | undefined): Arti
   const readable = artifact && artifactSupportsTextPreview(artifact) ? artifact : undefined
   const { loading, value, error } = useArtifactRead(readable, readArtifactContent)
   if (loading) return { content: value?.content ?? '', loading }
-  if (error !== undefined) return { content: '', error: messageOf(error), loading }
+  if (error !== undefined) return { content: '', error: errorText(error), loading }
   return { content: '', ...value, loading }
 }
 
@@ -31,8 +32,6 @@ export async function readArtifactContent(artifact: ArtifactView): Promise<Omit<
   try {
     return { content, jsonData: parseJson(content) ?? undefined }
   } catch (error) {
-    return { content, error: messageOf(error) || 'JSON 解析失败' }
+    return { content, error: errorText(error) || 'JSON 解析失败' }
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

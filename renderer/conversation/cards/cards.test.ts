@@ -52,12 +52,18 @@ it('names what a permission is for', () => {
 })
 
 const question = (id: string, fields: Partial<UserInputQuestion>): UserInputQuestion => ({
-  ...{ id, question: `${id}?`, type: 'single_choice', required: true },
+  id,
+  question: `${id}?`,
+  type: 'single_choice',
+  required: true,
   options: ['A', 'B', 'C'].map(label => ({ id: label === 'B' ? '' : label, label, value: label === 'C' ? ' c ' : '' })),
   ...fields,
 })
 const requestOf = (...questions: UserInputQuestion[]): UserInputRequest => ({
-  ...{ requestId: 'r', sessionId: 's', createdAt: '', expiresAt: '' },
+  requestId: 'r',
+  sessionId: 's',
+  createdAt: '',
+  expiresAt: '',
   questions,
 })
 
@@ -87,7 +93,10 @@ it('answers each question, ids as they were chosen and the rest as they stand', 
   const answers = buildAnswers(request, { selections: { several: chosen }, texts: { text: ' yes ' } })
   expect(answers).toEqual([
     {
-      ...{ questionId: 'several', question: 'several?', type: 'multi_choice', skipped: false },
+      questionId: 'several',
+      question: 'several?',
+      type: 'multi_choice',
+      skipped: false,
       selectedOptionIds: ['C', 'option_2'],
       selectedOptionLabels: ['B', 'C'],
       selectedOptionValues: ['c'],

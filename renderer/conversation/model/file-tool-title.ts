@@ -1,4 +1,5 @@
-import { isRecord, normalizeOptionalText } from '../../shell/cloud/read-fields'
+import { isRecord } from '../../../common/is-record'
+import { normalizeOptionalText } from '../../shell/cloud/read-fields'
 import { hasCjkText, localizeToolDisplayName, normalizeToolKey } from './tool-names'
 
 const MAX_DEPTH = 5

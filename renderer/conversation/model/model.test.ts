@@ -15,7 +15,10 @@ import { sanitizeUserVisibleMessageContent } from './user-text'
 const at = (second: number) => new Date(Date.UTC(2026, 2, 5, 8, 0, second)).toISOString()
 
 const item = (kind: ConversationTimelineView['kind'], fields: Partial<ConversationTimelineView> = {}) => ({
-  ...{ id: `${kind}-1`, kind, timestamp: at(0), time: 0 },
+  id: `${kind}-1`,
+  kind,
+  timestamp: at(0),
+  time: 0,
   ...fields,
 })
 
@@ -53,12 +56,20 @@ it.each<[shown: string, written: string]>([
 
 describe('the timeline', () => {
   const message = (type: AITaskMessage['type'], second: number, fields: Partial<AITaskMessage> = {}) => ({
-    ...{ id: `${type}-${second}`, type, content: 'text', timestamp: at(second) },
+    id: `${type}-${second}`,
+    type,
+    content: 'text',
+    timestamp: at(second),
     ...fields,
   })
   const run = (status: AgentRun['status'], second: number): AgentRun => ({
-    ...{ id: `r${second}`, sessionId: 's1', runnableAgentSlug: 'weekly', status, input: { task: ' Write  it ' } },
-    ...{ createdAt: at(second), updatedAt: at(second) },
+    id: `r${second}`,
+    sessionId: 's1',
+    runnableAgentSlug: 'weekly',
+    status,
+    input: { task: ' Write  it ' },
+    createdAt: at(second),
+    updatedAt: at(second),
   })
 
   it('keeps the objects of what did not change, also for runs that were read anew', () => {

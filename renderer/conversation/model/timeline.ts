@@ -77,7 +77,12 @@ function describeTool(message: AITaskMessage): Partial<ConversationTimelineView>
   // Until it has ended, the message holds what the tool was called with.
   const result = status === 'error' || status === 'loading' ? undefined : message.content
   return {
-    ...{ toolUseId, toolName, canonicalToolName, toolInput, toolIntent, toolDisplayMeta },
+    toolUseId,
+    toolName,
+    canonicalToolName,
+    toolInput,
+    toolIntent,
+    toolDisplayMeta,
     status,
     title: formatToolDisplayTitle({ displayName: toolName, canonicalToolName, fallback: toolName, output: result }),
     description: result && summarizeToolContent(result),

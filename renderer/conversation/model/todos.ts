@@ -1,4 +1,5 @@
-import { firstNonEmptyString, isRecord } from '../../shell/cloud/read-fields'
+import { isRecord } from '../../../common/is-record'
+import { firstNonEmptyString } from '../../shell/cloud/read-fields'
 import type { ConversationTimelineView, TodoEntry } from './timeline-types'
 
 /** As models write them; capitals count. */

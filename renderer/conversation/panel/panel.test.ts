@@ -87,7 +87,11 @@ describe('inputs of the turn card', () => {
       toolName: 'Read',
     } as const
     expect(toTurnCardActivity({ ...item, timestamp: '', time: 0 }, 7)).toMatchObject({
-      ...{ content: undefined, status: 'error', toolName: 'Read', displayName: '读取文件', timestamp: 7 },
+      content: undefined,
+      status: 'error',
+      toolName: 'Read',
+      displayName: '读取文件',
+      timestamp: 7,
     })
   })
 

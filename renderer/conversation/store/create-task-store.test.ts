@@ -30,17 +30,30 @@ function openStore(bridge: Partial<TaskBridge> = {}) {
 }
 
 const message = (id: string, type: AITaskMessage['type'], content: string, extra: Partial<AITaskMessage> = {}) => ({
-  ...{ id, type, content, timestamp: '2026-03-05T08:00:00.000Z' },
+  id,
+  type,
+  content,
+  timestamp: '2026-03-05T08:00:00.000Z',
   ...extra,
 })
 const delta = (content: string) =>
   message('assistant-m1', 'assistant', content, { turnId: 'm1', isPending: true, streamState: 'pending' })
 const permission = (requestId: string): TaskPermissionRequest => ({
-  ...{ id: requestId, requestId, taskId: 's1', type: 'tool', toolName: 'Bash', question: '?', filePath: 'ls' },
+  id: requestId,
+  requestId,
+  taskId: 's1',
+  type: 'tool',
+  toolName: 'Bash',
+  question: '?',
+  filePath: 'ls',
   createdAt: '',
 })
 const question = (requestId: string): UserInputRequest => ({
-  ...{ requestId, sessionId: 's1', questions: [], createdAt: '', expiresAt: '' },
+  requestId,
+  sessionId: 's1',
+  questions: [],
+  createdAt: '',
+  expiresAt: '',
 })
 
 describe('an answer that is being written', () => {

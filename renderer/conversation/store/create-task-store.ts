@@ -297,7 +297,9 @@ function mergeSent(task: AITask, sent: AITask, messageId: string, isStopped: boo
   const withAttachments = sent.messages.find(({ id }) => id === messageId)
   return {
     ...task,
-    ...{ thinkingLevel, model, updatedAt },
+    thinkingLevel,
+    model,
+    updatedAt,
     status: isStopped ? task.status : 'running',
     messages: task.messages.map(message => (message.id === messageId && withAttachments) || message),
   }

@@ -72,14 +72,15 @@ function merge(current: AITaskMessage, next: AITaskMessage, eventType: SessionEv
       return {
         ...current,
         ...next,
-        ...{ id, timestamp },
+        id,
+        timestamp,
         type: current.type === 'reasoning' ? 'reasoning' : next.type,
         content: current.content + next.content,
         isIntermediate: Boolean(current.isIntermediate || next.isIntermediate),
         reasoningLoading: Boolean(current.reasoningLoading || next.reasoningLoading),
       }
     case 'thinking_delta':
-      return { ...current, ...next, ...{ id, timestamp }, content: current.content + next.content }
+      return { ...current, ...next, id, timestamp, content: current.content + next.content }
     case 'text_complete':
       // With the time that is stored, so that the reopened conversation shows the same.
       return mergeCompletedStreamTextMessage(current, next)
@@ -87,9 +88,9 @@ function merge(current: AITaskMessage, next: AITaskMessage, eventType: SessionEv
       return { ...current, ...next, id }
     case 'tool_result':
       // The result comes without the name under which the call is shown.
-      return { ...current, ...next, ...{ id, timestamp }, toolName: current.toolName ?? next.toolName }
+      return { ...current, ...next, id, timestamp, toolName: current.toolName ?? next.toolName }
     default:
-      return { ...current, ...next, ...{ id, timestamp } }
+      return { ...current, ...next, id, timestamp }
   }
 }
 

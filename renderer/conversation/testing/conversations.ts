@@ -56,14 +56,20 @@ const call = (
   parentToolUseId?: string,
 ): SessionEventBody => ({
   type: 'tool_start',
-  ...{ toolName, toolUseId, toolInput, turnId, parentToolUseId },
+  toolName,
+  toolUseId,
+  toolInput,
+  turnId,
+  parentToolUseId,
   timestamp: timestamp(),
 })
 
 const result = (toolUseId: string, toolName: string, fields: { isError?: boolean; parentToolUseId?: string } = {}) =>
   ({
     type: 'tool_result',
-    ...{ toolUseId, toolName, ...fields },
+    toolUseId,
+    toolName,
+    ...fields,
     result: fields.isError ? 'Error: no such file' : 'fine',
     timestamp: timestamp(),
   }) satisfies SessionEventBody

@@ -94,7 +94,12 @@ export const runningMessages = (): AITaskMessage[] => [
 export const agentRuns = (messages: readonly AITaskMessage[]): AgentRun[] => {
   const at = messages.at(-1)?.timestamp ?? ''
   const run = (id: string, status: AgentRunStatus, input: string): AgentRun => ({
-    ...{ id, status, sessionId: 's1', runnableAgentSlug: 'weekly-report', createdAt: at, updatedAt: at },
+    id,
+    status,
+    sessionId: 's1',
+    runnableAgentSlug: 'weekly-report',
+    createdAt: at,
+    updatedAt: at,
     input: { task: input },
   })
   return [

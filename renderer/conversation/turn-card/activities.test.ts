@@ -14,7 +14,11 @@ beforeAll(() => {
 })
 
 const step = (type: TurnActivity['type'], status: TurnActivity['status'] = 'completed', fields = {}): TurnActivity => ({
-  ...{ id: type, type, status, timestamp: 1, depth: 0 },
+  id: type,
+  type,
+  status,
+  timestamp: 1,
+  depth: 0,
   ...fields,
 })
 const tool = (toolName: string, status?: TurnActivity['status'], fields = {}) =>

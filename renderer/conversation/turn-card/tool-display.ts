@@ -1,6 +1,6 @@
 import { diffArrays } from 'diff'
+import { isRecord } from '../../../common/is-record'
 import { type DiffStats, getUnifiedDiffStats } from '../../rich-content/blocks/diff-stats'
-import { isRecord } from '../../shell/cloud/read-fields'
 import { t } from '../../shell/i18n'
 import { getVisibleText } from '../model/short-text'
 import { getFileName, stripSessionFolderPath } from './session-paths'

@@ -68,10 +68,12 @@ const Image = ({ src, alt, title, width, height }: Drawn<'img'>) => (
 const everywhere: Components = { a: Link, div: Division, img: Image }
 const rich: Components = { ...everywhere, code: Code, pre: contentOnly, input: Input, table: Table }
 
+// A model sometimes wraps its whole answer in such an element.
+const wrappers = { markdown: contentOnly }
+
 const COMPONENTS: Record<MarkdownMode, Components> = {
   minimal: rich,
-  // A model sometimes wraps its whole answer in such an element.
-  full: { ...rich, ...{ markdown: contentOnly } },
+  full: { ...rich, ...wrappers },
   terminal: everywhere,
 }
 

@@ -1,4 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
+import { errorText } from '../../../common/error-text'
+import { isRecord } from '../../../common/is-record'
 import { parseJson } from '../blocks/deep-parse-json'
 import { usePlatform } from '../platform'
 import { cellText, type TableColumn, type TableRow } from './cell-values'
@@ -19,7 +21,7 @@ export function parseTableFence(code: string): JsonObject | undefined {
   if (!code.trimEnd().endsWith('}')) return undefined
   try {
     const fence = parseJson(code)
-    if (!isObject(fence)) return undefined
+    if (!isRecord(fence)) return undefined
     return filePath(fence) || (Array.isArray(fence.columns) && Array.isArray(fence.rows)) ? fence : undefined
   } catch {
     return undefined
@@ -36,7 +38,7 @@ export function parseDataFile(text: string, whenForeign: string): JsonObject {
     throw new Error('Failed to parse data file as JSON')
   }
   if (Array.isArray(content)) return { rows: content }
-  if (isObject(content)) return content
+  if (isRecord(content)) return content
   throw new Error(whenForeign)
 }
 
@@ -50,12 +52,10 @@ export function joinTable(fence: JsonObject, file?: JsonObject): TableSource {
   }
 }
 
-const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function needObject(value: unknown): JsonObject {
-  if (!isObject(value)) throw new Error(`Not a column or a row: ${cellText(value)}`)
+  if (!isRecord(value)) throw new Error(`Not a column or a row: ${cellText(value)}`)
   return value
 }
 
@@ -104,7 +104,7 @@ export function useTableSource(code: string, whenForeign: string): TableReading 
     try {
       return { content: parseDataFile(text, whenForeign) }
     } catch (error) {
-      return { error: error instanceof Error ? error.message : String(error) }
+      return { error: errorText(error) }
     }
   }, [text, whenForeign])
 

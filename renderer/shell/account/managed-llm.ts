@@ -1,4 +1,5 @@
 import type { ProvisionedLlmResult } from '../../../common/config/llm-connection'
+import { errorText } from '../../../common/error-text'
 import { pageGlobals } from '../bridge/bridge'
 
 /** Has the language model installed that comes with the account. Never fails: the program works on without it. */
@@ -17,7 +18,7 @@ export async function ensureServerManagedLlmConnection({ source = 'unknown' } = 
     }
     return result
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     logCloudBootstrap(traceId, 'error', 'managed LLM setup failed', { source, message })
     return { configured: false, reason: 'setup-failed', modelCount: 0 }
   }

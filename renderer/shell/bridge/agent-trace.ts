@@ -1,4 +1,4 @@
-import { isRecord } from '../cloud/read-fields'
+import { isRecord } from '../../../common/is-record'
 
 const SWITCH = 'Korvane.traceRunnableAgent'
 

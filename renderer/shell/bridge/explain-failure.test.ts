@@ -2,7 +2,9 @@ import { expect, it } from 'vitest'
 import { explainFailure } from './explain-failure'
 
 const refused = (reply: string) => ({
-  ...{ code: 'invalid_request', title: 'Invalid Request', message: 'The API rejected this request.' },
+  code: 'invalid_request',
+  title: 'Invalid Request',
+  message: 'The API rejected this request.',
   details: ['Status: 400 Bad Request', `API message: ${reply}`, 'Type: invalid_request_error'],
 })
 

@@ -96,8 +96,12 @@ it.each(cases)('%s', (_name, event, change) => {
 
 it('a failure reads the same at once and when the conversation is opened again', () => {
   const error = {
-    ...{ code: 'billing_error' as const, title: 'Billing Error', message: 'Your account has a billing issue.' },
-    ...{ details: ['Status: 402', 'API message: No credit left'], actions: [], canRetry: false },
+    code: 'billing_error' as const,
+    title: 'Billing Error',
+    message: 'Your account has a billing issue.',
+    details: ['Status: 402', 'API message: No credit left'],
+    actions: [],
+    canRetry: false,
   }
   const content = `${error.title}: ${error.message}`
   const stored = { role: 'error' as const, content, errorCode: error.code, errorTitle: error.title }

@@ -1,6 +1,6 @@
 import { pushes } from '../../../common/ipc/channels/pushes'
+import { isRecord } from '../../../common/is-record'
 import type { SessionEvent } from '../../../common/sessions/session-events'
-import { isRecord } from '../cloud/read-fields'
 import { getAiApi } from './bridge'
 import { mapDrellisEvent } from './map-session-event'
 import type { AITaskUpdateEvent } from './task-records'

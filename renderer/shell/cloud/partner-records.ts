@@ -1,6 +1,7 @@
 import type { CloudAppRow } from '../../../common/cloud/apps'
 import type { CapabilitySummary, RoleSnapshot } from '../../../common/cloud/partners'
-import { firstNonEmptyString, isRecord, normalizeOptionalText, readArray, readNumber, readString } from './read-fields'
+import { isRecord } from '../../../common/is-record'
+import { firstNonEmptyString, normalizeOptionalText, readArray, readNumber, readString } from './read-fields'
 
 /** An app that a partner may use. */
 export interface WorkspaceAppInstance {

@@ -1,8 +1,5 @@
 /** Readers for records whose fields may be missing or of another type. */
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 export const readArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Also an empty text. */

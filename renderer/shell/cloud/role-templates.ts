@@ -9,8 +9,9 @@ import {
   templateList,
   templateVersions,
 } from '../../../common/cloud/role-templates'
+import { isRecord } from '../../../common/is-record'
 import { ask, getResponsePayload } from './http'
-import { firstNonEmptyString, isRecord, readArray, readNumber, readString } from './read-fields'
+import { firstNonEmptyString, readArray, readNumber, readString } from './read-fields'
 
 type Announced = DigitalHumanPublishPayload
 

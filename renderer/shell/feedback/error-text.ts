@@ -1,4 +1,5 @@
-import { isRecord, normalizeOptionalText } from '../cloud/read-fields'
+import { isRecord } from '../../../common/is-record'
+import { normalizeOptionalText } from '../cloud/read-fields'
 
 export { failureReasonCode as workspaceOperationFailureReasonCode } from '../../../common/failure-reason'
 

@@ -1,7 +1,8 @@
 import type { CloudResponse } from '../../../common/cloud/endpoint'
 import { settings, workspaceFolders } from '../../../common/ipc/channels/system'
+import { isRecord } from '../../../common/is-record'
 import { call } from '../bridge/call'
-import { firstNonEmptyString, isRecord } from '../cloud/read-fields'
+import { firstNonEmptyString } from '../cloud/read-fields'
 
 /** Makes the partner's folder and returns its name, which the main process chooses. Fails with one of the given texts. */
 export async function createPartnerFolder(

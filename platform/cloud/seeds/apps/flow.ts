@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import {
   type CollectDataParam,
   type CompatibilityInputParameter,
@@ -8,6 +7,7 @@ import {
 } from '../../../../common/apps/task-document'
 import { createDefaultParameters, getDefaultTitle, getStructureType } from '../../../../common/apps/task-graph'
 import type { GlobalParam, GlobalParamBinding } from '../../../../common/run-params'
+import { sha256 } from '../../../sha256'
 
 /** A step of an app as one writes it down; the stored form is made from it. */
 export interface FlowStep {
@@ -55,7 +55,7 @@ export function layOut(appCode: string, steps: readonly FlowStep[]): TaskFlowNod
 
 /** The same app has the same nodes after every start. */
 function uidOf(name: string): string {
-  const hex = createHash('sha256').update(name).digest('hex')
+  const hex = sha256(name)
   return [hex.slice(0, 8), hex.slice(8, 12), `4${hex.slice(13, 16)}`, `a${hex.slice(17, 20)}`, hex.slice(20, 32)].join(
     '-',
   )

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { MarketSkillRow } from '../../../../common/cloud/skills'
+import { sha256 } from '../../../sha256'
 import { type Assets, packTexts } from '../assets'
 import type { IconName } from '../icons'
 import { splitSkill } from '../skill-text'
@@ -86,7 +86,7 @@ export const createSkills = (assets: Assets, icon: (name: IconName) => string): 
       originType: 'KORVANE',
       license: 'MIT',
       sourceUrl: '',
-      sha256: createHash('sha256').update(archive).digest('hex'),
+      sha256: sha256(archive),
       downloadUrl: assets.add(`/market/skills/${folderName}.zip`, 'application/zip', archive),
     }
     return { row, archive }

@@ -26,7 +26,14 @@ function packageOf(seed: TemplateSeed, icon: string): Record<string, string> {
   const { id, name, description, tags, role, rolePrompt, systemPrompt, apps, agents, schedules, docs, skills } = seed
   const files: Record<string, string> = {
     'dh.manifest.json': json({
-      ...{ schemaVersion: 1, kind: 'digital-human.template', id, name, version: VERSION, description, icon, tags },
+      schemaVersion: 1,
+      kind: 'digital-human.template',
+      id,
+      name,
+      version: VERSION,
+      description,
+      icon,
+      tags,
       author: 'Korvane',
       parts: PARTS,
     }),

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shell/cloud/read-fields'
+import { isRecord } from '../../../../common/is-record'
 
 /** What another page sent the user here for. */
 export type EntryRequest =

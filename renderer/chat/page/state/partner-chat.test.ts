@@ -63,7 +63,11 @@ async function answer(name: string, value: unknown, wkpCode?: string) {
 
 const CONNECTIONS = { defaultSlug: 'a', connections: [{ slug: 'a', models: ['m1', { id: 'm2' }], defaultModel: 'm2' }] }
 const session = (id: string, messages: unknown[] = []) => ({
-  ...{ id, name: id, messages, lastMessageAt: 1, permissionMode: 'allow-all' },
+  id,
+  name: id,
+  messages,
+  lastMessageAt: 1,
+  permissionMode: 'allow-all',
 })
 
 it('opens the last conversation while the cloud is still silent', async () => {

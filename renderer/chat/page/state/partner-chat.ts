@@ -58,7 +58,17 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
   const followed = { wkpCode, sending, partner, connectors, runs, marks }
 
   return {
-    ...{ wkpCode, draft, sending, partner, agents, skills, connectors, materials, agentSessions, runs, marks },
+    wkpCode,
+    draft,
+    sending,
+    partner,
+    agents,
+    skills,
+    connectors,
+    materials,
+    agentSessions,
+    runs,
+    marks,
     start() {
       // What another page has left open.
       useAITaskStore.getState().clearCurrentTask()

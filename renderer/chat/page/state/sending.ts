@@ -123,7 +123,10 @@ export class Sending extends PageStore<SendingState> {
     const { wkpCode, model } = this
     const { thinkingLevel } = this.partner.state
     return useAITaskStore.getState().startTask({
-      ...{ wkpCode, agentId: wkpCode, thinkingLevel, model },
+      wkpCode,
+      agentId: wkpCode,
+      thinkingLevel,
+      model,
       browserSessionEnabled: false,
       permissionMode: 'allow-all',
       ...config,

@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { useEffect, useState } from 'react'
+import { errorText } from '../../../../common/error-text'
 
 export type PdfDocument = PDFDocumentProxy
 
@@ -38,7 +39,7 @@ export function usePdf(bytes: Uint8Array | undefined): PdfReading {
       .then(({ promise }) => promise)
       .then(
         pdf => isGone || setReading({ bytes, pdf }),
-        error => isGone || setReading({ bytes, error: error instanceof Error ? error.message : String(error) }),
+        error => isGone || setReading({ bytes, error: errorText(error) }),
       )
     return () => {
       isGone = true

@@ -1,0 +1,6 @@
+/** The first `length` code units of a text, or one less where the cut would part a character such as an emoji. */
+export function cutText(text: string, length: number): string {
+  if (text.length <= length) return text
+  const partsPair = (text.codePointAt(length - 1) ?? 0) > 0xffff
+  return text.slice(0, partsPair ? length - 1 : length)
+}
