@@ -78,7 +78,14 @@ async function measureDelay(bed: AgentBed, agent: AgentBackend): Promise<Measure
 async function measureHold(bed: AgentBed, agent: AgentBackend): Promise<Measurement> {
   const step = Array.from({ length: FLOOD / FLOOD_STEPS }, (_, index) => `word${index} `)
   // In steps: the scripted model runs in this process as well, and would hold it by itself.
-  const flood = () => Array.from({ length: FLOOD_STEPS }, (_, index) => [pause(index * 4), ...step]).flat()
+  // Each pause begins when the one before has ended, so that steps that are late don't fall together.
+  const flood = () => {
+    let paused: Promise<unknown> = Promise.resolve()
+    return Array.from({ length: FLOOD_STEPS }).flatMap(() => {
+      paused = paused.then(() => pause(4))
+      return [paused, ...step]
+    })
+  }
   const holds: number[] = []
   for (let run = 0; run < 3; run++) {
     bed.model.reply(() => ({ text: flood() }))

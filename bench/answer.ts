@@ -16,7 +16,7 @@ export async function measureAnswer(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-answer-'))
   try {
     await buildPage(folder)
-    const { blocks, whole, code, file } = await measureIn(folder)
+    const { blocks, whole, code, heavy, file } = await measureIn(folder)
     return [
       { name: 'update of a long answer', value: median(blocks), limit: 16, unit: 'ms' },
       { name: 'worst update of a long answer', value: Math.max(...blocks), limit: 50, unit: 'ms' },
@@ -27,6 +27,7 @@ export async function measureAnswer(): Promise<Measurement[]> {
         unit: 'times',
       },
       { name: 'update of 1,000 lines of code', value: median(code), limit: 16, unit: 'ms' },
+      { name: 'standstill at the worst hostile answer', value: Math.max(...heavy), limit: 300, unit: 'ms' },
       { name: 'beginning of a Markdown file of 1 MB', value: file.beginning, limit: 2_000, unit: 'ms' },
       { name: 'standstill while that file is drawn', value: file.standstill, limit: 200, unit: 'ms' },
     ]
@@ -78,6 +79,6 @@ async function measureIn(folder: string): Promise<Measured> {
   }
 }
 
-interface Measured extends Record<'blocks' | 'whole' | 'code', number[]> {
+interface Measured extends Record<'blocks' | 'whole' | 'code' | 'heavy', number[]> {
   file: { beginning: number; standstill: number; end: number }
 }

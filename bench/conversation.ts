@@ -38,7 +38,7 @@ export async function measureConversation(): Promise<Measurement[]> {
   const [opening, worstFrame] = [Math.min(...clicks), Math.min(...frames)]
   return [
     { name: 'opening a conversation of 1,000 turns', value: opening, limit: 1000, unit: 'ms' },
-    { name: 'worst frame while 60,000 characters arrive in it', value: worstFrame, limit: 100, unit: 'ms' },
+    { name: 'worst frame while 60,000 characters arrive in it', value: worstFrame, limit: 50, unit: 'ms' },
   ]
 }
 

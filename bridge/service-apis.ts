@@ -10,12 +10,15 @@ import {
   workspaceSession,
 } from '../common/ipc/channels/partners'
 import { pushes } from '../common/ipc/channels/pushes'
+import { workspaceBridge } from '../common/ipc/channels/workspace-bridge'
+import { workspaceContent } from '../common/ipc/channels/workspace-content'
 import type { Push } from '../common/ipc/contract'
 import type {
   AiApi,
   DigitalHumanRuntimeApi,
   DigitalHumanTemplateApi,
   RunnableAgentApi,
+  WorkspaceContentApi,
   WorkspaceSessionApi,
   WorkspaceTaskTrackingApi,
 } from '../common/ipc/window'
@@ -28,7 +31,9 @@ const subscribe =
     // The channel's own sender has typed the payload.
     on(channel, payload => listener(payload as T))
 
+const appRuns = bindFamily(workspaceBridge)
 const attachments = bindFamily(files)
+const content = bindFamily(workspaceContent)
 const materials = bindFamily(partnerMaterials)
 
 export const aiApi: AiApi = {
@@ -39,6 +44,9 @@ export const aiApi: AiApi = {
   ...attachments,
   // The main process keeps the rest of the descriptor, and believes only that.
   storeAttachment: (sessionId, { id }) => attachments.storeAttachment(sessionId, id),
+  getAppRunStatus: taskId => appRuns.getAppRunStatus({ taskId }).then(reply => (reply.success ? reply.status : null)),
+  getAppRunResult: taskId => appRuns.getAppRunResult({ taskId }).then(reply => (reply.success ? reply.result : null)),
+  cancelAppRun: taskId => appRuns.cancelApp({ taskId }).then(reply => (reply.success ? reply.cancelled : null)),
   on,
 }
 
@@ -54,6 +62,20 @@ export const workspaceSessionApi: WorkspaceSessionApi = {
   ...materials,
   addMaterialFromArtifact: (wkpCode, artifactId, input = {}) =>
     materials.addMaterialFromArtifact(wkpCode, artifactId, input),
+}
+
+export const workspaceContentApi: WorkspaceContentApi = {
+  ...content,
+  listWorksets: sessionId => content.listWorksets({ sessionId }),
+  openWorkset: (sessionId, worksetId) => content.openWorkset({ sessionId, worksetId }),
+  getHistory: (sessionId, worksetId, maxRevisions) =>
+    content.getHistory({ sessionId, worksetId, ...(maxRevisions !== undefined && { maxRevisions }) }),
+  readFile: (sessionId, reference, mode) => content.readFile({ sessionId, reference, mode }),
+  openFile: (sessionId, reference) => content.openFile({ sessionId, reference }),
+  revealFile: (sessionId, reference) => content.revealFile({ sessionId, reference }),
+  watch: sessionId => content.watch({ sessionId }),
+  unwatch: sessionId => content.unwatch({ sessionId }),
+  onChanged: subscribe(pushes.workspaceContentChanged),
 }
 
 export const workspaceTaskTrackingApi: WorkspaceTaskTrackingApi = {

@@ -52,3 +52,11 @@ describe('cron expressions', () => {
     expect(() => nextRunTime('* * * * *', new Date(), 'Mars/Olympus')).toThrow()
   })
 })
+
+it.each([
+  ['SAT-SUN', '6-7'],
+  ['MON-SUN', '1-7'],
+  ['SUN-SUN', '0'],
+])('reads the days %s as %s', (named, counted) => {
+  expect(parseCronExpression(`0 9 * * ${named}`)).toEqual(parseCronExpression(`0 9 * * ${counted}`))
+})

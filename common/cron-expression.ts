@@ -78,7 +78,9 @@ function parseField(text: string, rule: FieldRule): Field {
     const [, first = '', last, step] = /^(\*|\w+)(?:-(\w+))?(?:\/(\d+))?$/.exec(part) ?? []
     const from = first === '*' ? rule.min : readValue(first, rule)
     // "5/10" means every tenth from 5 on.
-    const to = first === '*' || (step && !last) ? rule.max : readValue(last ?? first, rule)
+    const end = first === '*' || (step && !last) ? rule.max : readValue(last ?? first, rule)
+    // At the end of a range, as in "SAT-SUN", Sunday is the seventh day.
+    const to = last === 'sun' && from > 0 ? rule.max : end
     const width = Number(step ?? 1)
     if (!(from <= to && width > 0) || (first === '*' && last)) throw invalidField(text, rule)
     for (let value = from; value <= to; value += width) values.add(value)

@@ -28,6 +28,10 @@ export const getModelProvider = (modelId: string): 'anthropic' | undefined =>
 
 export const getModelContextWindow = (modelId: string): number | undefined => findModel(modelId)?.contextWindow
 
+/** Haiku and the generations before 4.6 take a budget for thinking only. Endpoints name them with and without a date. */
+export const lacksAdaptiveThinking = (modelId: string): boolean =>
+  /haiku|claude-3|(?:opus|sonnet)-4(?:[-.][015](?!\d)|-\d{8}|$)/i.test(modelId)
+
 /** The models of a new connection. A compatible endpoint names its own. */
 export function getDefaultModelsForConnection(providerType: LlmProviderType): LlmModelEntry[] {
   if (providerType !== 'anthropic') return []

@@ -104,3 +104,85 @@ export function mergeRunParams(
     }),
   }
 }
+
+/** The control of a variable whose settings name none. */
+export const DEFAULT_CONTROL: Readonly<Partial<Record<GlobalParam['dataType'], string>>> = {
+  text: 'input',
+  number: 'number',
+  boolean: 'checkbox',
+  list: 'multi-select',
+}
+
+/** Variables keep their values as texts, whatever their type. */
+export function serializeGlobalParamValue(dataType: GlobalParam['dataType'], value: unknown): string {
+  if (value == null) return ''
+  if (dataType === 'number') return String(readNumber(String(value)) ?? '')
+  if (dataType === 'boolean') return String(readBoolean(String(value)) ?? '')
+  if (dataType === 'list') return JSON.stringify(Array.isArray(value) ? value.map(String) : [])
+  return String(value)
+}
+
+/** Nothing for a text that is no value of the type. */
+export function parseStoredGlobalParamValue(
+  dataType: GlobalParam['dataType'],
+  text: string | null | undefined,
+): string | number | boolean | string[] | undefined {
+  if (text == null) return undefined
+  if (dataType === 'number') return readNumber(String(text))
+  if (dataType === 'boolean') return readBoolean(text)
+  return dataType === 'list' ? parseStringArray(text) : text
+}
+
+const readNumber = (text: string) => (text.trim() !== '' && Number.isFinite(Number(text)) ? Number(text) : undefined)
+
+const readBoolean = (text: string) => (text === 'true' ? true : text === 'false' ? false : undefined)
+
+/** The items of a stored list; none for any other text. */
+export function parseStringArray(text: string | null | undefined): string[] {
+  try {
+    const list: unknown = JSON.parse(text ?? '')
+    return Array.isArray(list) ? list.map(String) : []
+  } catch {
+    return []
+  }
+}
+
+export const buildDefaultTaskInputConfig = ({
+  name,
+  dataType,
+  defaultValue,
+}: Pick<GlobalParam, 'name' | 'dataType' | 'defaultValue'>): AppInputConfig => ({
+  displayName: name,
+  description: '',
+  controlType: DEFAULT_CONTROL[dataType] ?? 'input',
+  placeholder: '',
+  required: true,
+  hidden: false,
+  ...(dataType === 'list' && { options: parseStringArray(defaultValue) }),
+})
+
+/** How a form asks for the variable: its own settings, and the usual ones where it has none. */
+export const resolveInputConfig = (param: GlobalParam): AppInputConfig => ({
+  ...buildDefaultTaskInputConfig(param),
+  ...param.inputConfig,
+})
+
+/** Older documents and stored run parameters keep the settings in a list of their own, `appInputConfigs`. */
+export type LegacyInputConfig = AppInputConfig & { varId: string }
+
+const INPUT_SETTINGS = ['displayName', 'description', 'controlType', 'placeholder', 'required', 'hidden', 'options']
+
+/** Moves such settings into their variables. A variable's own settings win. */
+export function mergeLegacyInputConfigs(
+  params: GlobalParam[],
+  legacy: readonly LegacyInputConfig[] | null | undefined,
+): GlobalParam[] {
+  if (!legacy?.length) return params
+  return params.map(param => {
+    const entry = legacy.find(({ varId }) => varId === param.id)
+    if (!entry) return param
+    // A setting that the entry lacks must stay absent, or it would hide the usual one.
+    const settings = Object.entries(entry).filter(([key, value]) => INPUT_SETTINGS.includes(key) && value !== undefined)
+    return { ...param, inputConfig: { ...Object.fromEntries(settings), ...param.inputConfig } as AppInputConfig }
+  })
+}

@@ -46,10 +46,19 @@ const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
 const targets = {
   node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
   agentProgram: {
-    sources: [...shared, 'platform/agent-program', 'platform/agent-sdk', 'platform/journal'],
+    sources: [
+      ...shared,
+      'platform/agent-program',
+      'platform/agent-sdk',
+      'platform/journal',
+      'platform/document-worker.ts',
+      'platform/front-matter.ts',
+      'platform/sha256.ts',
+    ],
     build: buildAgentProgram,
   },
   bridge: { sources: [...shared, 'platform/desktop-shell', 'bridge'], build: buildBridge },
+  picker: { sources: [...shared, 'platform/element-picker'], build: buildPicker },
   pages: { sources: [...shared, 'renderer'], build: buildPages },
 }
 
@@ -100,6 +109,19 @@ async function buildBridge(vite, plugins) {
       },
     },
   })
+}
+
+// The extension, and beside it the same picker for a Chrome that takes no extension.
+async function buildPicker(vite, plugins) {
+  const source = join(root, 'platform/element-picker')
+  const extension = join(dist, 'extensions/chrome-extension')
+  const scripts = { 'content-script': extension, 'service-worker': extension, injected: dirname(extension) }
+  for (const [name, outDir] of Object.entries(scripts)) {
+    const entry = join(source, `in-browser/${name}.ts`)
+    const lib = { entry, formats: ['iife'], name: 'korvanePicker', fileName: () => `${name}.js` }
+    await vite.build({ ...plugins, build: { target: 'chrome120', outDir, emptyOutDir: false, minify: false, lib } })
+  }
+  writeFileSync(join(extension, 'manifest.json'), readFileSync(join(source, 'manifest.json')))
 }
 
 async function buildPages(vite, plugins) {

@@ -16,21 +16,46 @@ const pages = [
   'app',
 ]
 const pageFolders = new Set(pages.slice(4, 9))
-const agentProgramMayTake = /^main\/agent\/(observability|side-files|errors)\//
+/** The folders of main/ from the roof down. Each imports only from those after it. */
+const floors = [
+  'index.ts',
+  'shell',
+  'ipc',
+  'role-templates',
+  'partners',
+  'workflows',
+  'apps',
+  'content',
+  'sessions',
+  'agent',
+  'tools',
+  'knowledge',
+  'digital-humans',
+  'permissions',
+  'sources',
+  'environments',
+  'cloud',
+  'account',
+  'desktop',
+  'config',
+  'store',
+  'logging',
+]
 
 function mayImport(from: string, to: string): boolean {
-  const [fromTop = '', fromPage = ''] = from.split('/')
-  const [toTop = '', toPage = ''] = to.split('/')
+  const [fromTop = '', fromFolder = ''] = from.split('/')
+  const [toTop = '', toFolder = ''] = to.split('/')
   if (toTop === 'common' || toTop === 'locales' || toTop === 'resources') return true
   if (fromTop === 'common' || fromTop === 'locales') return fromTop === toTop
-  if (fromTop === 'platform') return toTop === 'platform' || agentProgramMayTake.test(to)
-  if (fromTop === 'main') return toTop === 'main' || toTop === 'platform'
+  if (fromTop === 'platform') return toTop === 'platform'
+  if (fromTop === 'main' && toTop === 'main') return floors.indexOf(fromFolder) <= floors.indexOf(toFolder)
+  if (fromTop === 'main') return toTop === 'platform'
   if (fromTop === 'bridge') return toTop === 'bridge' || to === 'platform/desktop-shell/bridge'
   if (fromTop !== 'renderer' || toTop !== 'renderer') return fromTop === toTop
-  if (fromPage === toPage || from === 'renderer/shell/lazy-pages.ts') return true
-  if (pageFolders.has(fromPage) && pageFolders.has(toPage))
-    return to === 'renderer/market/index' && (fromPage === 'chat' || fromPage === 'partners')
-  return pages.indexOf(toPage) < pages.indexOf(fromPage)
+  if (fromFolder === toFolder || from === 'renderer/shell/lazy-pages.ts') return true
+  if (pageFolders.has(fromFolder) && pageFolders.has(toFolder))
+    return to === 'renderer/market/index' && (fromFolder === 'chat' || fromFolder === 'partners')
+  return pages.indexOf(toFolder) < pages.indexOf(fromFolder)
 }
 
 it('lets folders import only downwards', () => {
@@ -49,6 +74,10 @@ it('lets folders import only downwards', () => {
     }
   }
   expect(breaches).toEqual([])
+})
+
+it('knows the floor of everything in main/', () => {
+  expect(readdirSync(join(root, 'main')).filter(name => !floors.includes(name))).toEqual([])
 })
 
 it('loads no package but SQLite before Chromium is started', () => {

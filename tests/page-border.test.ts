@@ -29,15 +29,11 @@ it('answers neither a document from outside in a frame nor a foreign tab', async
     const page = await machine.open()
     await expect.poll(() => page.evaluate(REACH_OUT)).toEqual(['object', 'object', 'object', 'refused', 'open'])
 
-    const outside = JSON.stringify(`<script>${REACH_OUT}.then(found => top.postMessage(found, '*'))</script>`)
-    const inFrame = `new Promise(resolve => {
-      addEventListener('message', ({ data }) => resolve(data), { once: true })
-      const frame = document.createElement('iframe')
-      frame.sandbox = 'allow-scripts'
-      frame.srcdoc = ${outside}
-      document.body.append(frame)
-    })`
-    expect(await page.evaluate(inFrame)).toEqual(NOTHING)
+    await page.evaluate(`new Promise(onload => document.body.append(
+      Object.assign(document.createElement('iframe'), { name: 'outside', sandbox: 'allow-scripts', srcdoc: 'A page', onload })
+    )).then(() => {})`)
+    // The content policy runs no script of the frame's own, so the test brings one in.
+    expect(await page.frame('outside')?.evaluate(REACH_OUT)).toEqual(NOTHING)
 
     const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
     const opened = page.context().waitForEvent('page')

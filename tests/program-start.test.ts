@@ -5,11 +5,11 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { CLEAN_FORMAT_APPLICATION_ID } from '../main/store/database-file'
+import { build } from '../scripts/build.mjs'
 
-// The program as `npm run build` leaves it.
 const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
 const PATIENCE = { timeout: 15_000, interval: 50 }
 
@@ -22,6 +22,8 @@ interface Program {
 let userData: string
 let databaseFile: string
 let programs: Program[]
+
+beforeAll(() => build(), 120_000)
 
 beforeEach(async () => {
   userData = await mkdtemp(join(tmpdir(), 'korvane-start-'))

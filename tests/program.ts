@@ -14,6 +14,8 @@ export class Machine {
   readonly errors: string[] = []
   /** What the program has written to the terminal since its start. Without a screen, its error boxes stand there. */
   complaints = ''
+  /** Further variables for the next start. */
+  environment: Record<string, string> = {}
   private browser?: Browser
   private stopProgram: (signal?: NodeJS.Signals) => Promise<void> = async () => {}
 
@@ -48,6 +50,7 @@ export class Machine {
         KORVANE_DEBUG_PORT: '0',
         // Without a real Python, no environment is made for it.
         DRELLIS_PYTHON_BASE: process.execPath,
+        ...this.environment,
       },
     })
     const ended = once(program, 'exit')

@@ -25,7 +25,7 @@ journey('keeps a hostile answer in its box and silent', async page => {
   expect(state).toEqual({ title: 'Korvane', script: undefined, focus: null })
 
   // The clicks arrive only where nothing of the answer lies above.
-  await answer(page).getByRole('button', { name: '打开顶层' }).click()
+  await answer(page).getByText('打开顶层').click()
   await page.getByRole('navigation', { name: '组件' }).getByRole('button', { name: '富文本' }).click()
   await answer(page).getByText('脚本链接').click()
   await answer(page).getByText('第一段正常文字。').click()

@@ -1,4 +1,5 @@
-import { OptionType, StructureType } from './task-document'
+import { isRecord } from '../is-record'
+import { OptionType, StructureType, type TaskFlowNode } from './task-document'
 
 const STRUCTURES: Partial<Record<OptionType, StructureType>> = {
   [OptionType.ROOT]: StructureType.ROOT,
@@ -94,3 +95,31 @@ export const createDefaultParameters = (option: OptionType): Record<string, unkn
   ...baseParameters,
   ...ownParameters()[option],
 })
+
+/** Why a stored graph can't be walked, for the user; null when it can. An entry that names an empty slot is no fault. */
+export function checkTaskGraph(graph: unknown): string | null {
+  if (!Array.isArray(graph) || !isRecord(graph[0]) || graph[0].option !== OptionType.ROOT) return '流程缺少起始节点'
+  const reached = new Set<number>([0])
+  for (const slot of reached) {
+    const node: unknown = graph[slot]
+    if (!isRecord(node) || !Array.isArray(node.sequence)) return '流程中有损坏的节点'
+    for (const child of node.sequence) {
+      if (!Number.isInteger(child)) return '流程中有损坏的节点'
+      if (reached.has(child)) return '流程中有节点被重复引用，或者连成了环'
+      if (graph[child] != null) reached.add(child)
+    }
+  }
+  return null
+}
+
+/** The list without its deleted nodes, each node numbered by its new slot. `parentId` and `position` stay as they are. */
+export function normalizeTaskFlowGraph(nodeList: readonly (TaskFlowNode | null | undefined)[]): TaskFlowNode[] {
+  const kept = nodeList.flatMap((node, oldSlot) => (node && node.id !== -1 ? [{ node, oldSlot }] : []))
+  const slots = new Map(kept.map(({ oldSlot }, slot) => [oldSlot, slot]))
+  return kept.map(({ node }, slot) => ({
+    ...node,
+    index: slot,
+    id: slot,
+    sequence: node.sequence.flatMap(child => slots.get(child) ?? []),
+  }))
+}

@@ -32,6 +32,8 @@ export interface AppliedOutput {
   /** The same for every output of one change. */
   changes: ChangeSummary
   previewStatus: string
+  previewDerivedFileId?: string
+  previewObservationId?: string
 }
 
 /** A final file as it was delivered to the user. */
@@ -39,5 +41,10 @@ export interface PresentedFile {
   artifactId: string
   path: string
   displayName: string
+  worksetId: string
+  revisionId: string
+  outputKey: string
   deliveryPath?: string
+  /** These bytes had been delivered before. */
+  replayed: boolean
 }

@@ -1,4 +1,6 @@
-import type { WorkspaceContentFileReference } from '../content/file-reference'
+import type { AppCancelResult, AppRunResult, AppRunStatusRecord } from '../apps/app-runs'
+import type { WorkspaceContentFileReference, WorkspaceContentRead } from '../content/file-reference'
+import type { WorkspaceContentChangedEvent } from '../content/views'
 import type { InstallationSettings } from '../installation-settings'
 import type { MaterialDetails, WorkspaceMaterialAsset } from '../partners/material'
 import type { WorkspaceTaskChange } from '../partners/task'
@@ -16,6 +18,7 @@ import type {
   workspaceSession,
 } from './channels/partners'
 import type { RunnableAgentChange, RuntimeSessionChange } from './channels/pushes'
+import type { workspaceContent } from './channels/workspace-content'
 import type { Api } from './contract'
 
 /** `event` stands for the message; pages ignore it. */
@@ -54,6 +57,10 @@ export interface AiApi
     Omit<Api<typeof files>, 'storeAttachment'>,
     Api<typeof fileActions> {
   storeAttachment(sessionId: string, attachment: Pick<UploadDescriptor, 'id'>): Promise<StoredAttachment>
+  /** These three give null for a run that nobody knows, and on any failure. */
+  getAppRunStatus(taskId: string): Promise<AppRunStatusRecord | null>
+  getAppRunResult(taskId: string): Promise<AppRunResult | null>
+  cancelAppRun(taskId: string): Promise<AppCancelResult | null>
   /** Hears any push channel; `pushes` has their names and arguments. */
   // biome-ignore lint/suspicious/noExplicitAny: a channel reached by its name alone has no types.
   on(channel: string, listener: (...args: any[]) => void): () => void
@@ -81,12 +88,23 @@ export interface DigitalHumanRuntimeApi extends Api<typeof digitalHumanRuntime> 
   onChanged: Subscribe<RuntimeSessionChange>
 }
 
-/** What was read of a file, in the form that was asked for. */
-export type WorkspaceContentRead =
-  { mode: 'text'; text: string } | { mode: 'data-url'; dataUrl: string } | { mode: 'binary'; bytes: Uint8Array }
+export type { WorkspaceContentRead }
 
-/** The files of a workspace's content. The session says which workspace it is. */
-export interface WorkspaceContentApi {
+type ContentRequests = Api<typeof workspaceContent>
+
+/** A workspace's content. The session says which workspace it is. */
+export interface WorkspaceContentApi
+  extends Pick<
+    ContentRequests,
+    'readSource' | 'diff' | 'inspect' | 'getPublicationReadiness' | 'grantReview' | 'publish' | 'listDeliveries'
+  > {
+  listWorksets(sessionId: string): ReturnType<ContentRequests['listWorksets']>
+  openWorkset(sessionId: string, worksetId: string): ReturnType<ContentRequests['openWorkset']>
+  getHistory(sessionId: string, worksetId: string, maxRevisions?: number): ReturnType<ContentRequests['getHistory']>
+  /** Counted: `onChanged` tells of the workspace until the page has unwatched it as often. */
+  watch(sessionId: string): Promise<void>
+  unwatch(sessionId: string): Promise<void>
+  onChanged: Subscribe<WorkspaceContentChangedEvent>
   readFile(
     sessionId: string,
     reference: WorkspaceContentFileReference,
@@ -115,8 +133,7 @@ export interface PageGlobals {
   aiApi: AiApi
   runnableAgentApi: RunnableAgentApi
   workspaceSessionApi: WorkspaceSessionApi
-  /** Only in a program that keeps workspace content. */
-  workspaceContentApi?: WorkspaceContentApi
+  workspaceContentApi: WorkspaceContentApi
   workspaceTaskTrackingApi: WorkspaceTaskTrackingApi
   digitalHumanTemplateApi: DigitalHumanTemplateApi
   digitalHumanRuntimeApi: DigitalHumanRuntimeApi

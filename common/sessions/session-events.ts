@@ -41,7 +41,8 @@ type Nothing = Record<never, never>
 
 /** What each event carries besides its type and the session's id. */
 interface SessionEventFields {
-  text_delta: StreamOrigin & { delta: string; isIntermediate?: boolean; lane?: MessageLane }
+  /** With `startsOver` the delta replaces the text so far. */
+  text_delta: StreamOrigin & { delta: string; startsOver?: true; isIntermediate?: boolean; lane?: MessageLane }
   thinking_delta: StreamOrigin & { delta: string }
   /** The whole text of its block, whatever deltas came before. */
   text_complete: StreamOrigin & {
@@ -87,8 +88,8 @@ interface SessionEventFields {
   shell_killed: { shellId: string }
   /** The session is idle: nothing runs and nothing waits. */
   complete: { tokenUsage?: TokenUsage; hasUnread?: boolean; clientTurnId?: string }
-  /** `queuedMessages` are the texts that waited and were dropped. */
-  interrupted: { message?: SessionMessage; queuedMessages?: string[] }
+  /** `queuedMessages` are the texts that the model never got; `withdrawnIds` has their ids, the page's own too. */
+  interrupted: { message?: SessionMessage; queuedMessages?: string[]; withdrawnIds?: string[] }
   user_message: {
     message: SessionMessage
     status: 'accepted' | 'queued' | 'processing'

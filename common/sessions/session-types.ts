@@ -39,6 +39,8 @@ export interface SessionHeader {
   appToolsetStaleReason?: string
   appToolsetStaleAt?: string
   systemPromptAppend?: string
+  /** What the session's creator adds to the partner's prompt, in every turn. */
+  systemPromptAppendOverride?: string
   systemPromptPreset?: string
   source?: 'local' | 'dingtalk'
   channelMeta?: Record<string, unknown>
@@ -246,6 +248,7 @@ export interface CreateSessionOptions
       | 'businessWorkspaceCode'
       | 'agentId'
       | 'systemPromptAppend'
+      | 'systemPromptAppendOverride'
       | 'systemPromptPreset'
       | 'enabledSourceSlugs'
       | 'allowedSkillSlugs'
@@ -271,6 +274,10 @@ export interface SendMessageOptions {
   optimisticMessageId?: string
   /** The sources that these skills require are switched on first. */
   skillSlugs?: string[]
+  /** These sources are switched on for the turn, whatever the partner's role lists. */
+  requiredSources?: string[]
+  /** Waits for a running turn: it neither joins that nor cuts it off. */
+  needsOwnTurn?: boolean
   /** Official tools that the user chose for this one turn. */
   selectedOfficialToolSlugs?: string[]
   localKnowledgeFirst?: boolean

@@ -18,6 +18,8 @@ export type ErrorCode =
   | 'image_too_large'
   | 'invalid_request'
   | 'request_too_large'
+  | 'answer_refused'
+  | 'empty_answer'
   | 'provider_error'
   | 'unknown_error'
 

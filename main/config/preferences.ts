@@ -37,7 +37,17 @@ export function formatPreferencesForPrompt(language: LanguageCode = 'en'): strin
   const { name, timezone, location, notes } = preferences
   const saysNothing = !(name || timezone || location || notes) && language === 'en'
   if (saysNothing || Object.keys(preferences).length === 0) return ''
+  return formatSection(preferences, NATIVE_NAMES[language])
+}
 
+/** The same for a partner, who answers in the user's language unless another one is stored. */
+export function formatPartnerPreferences(): string {
+  const preferences = loadPreferences()
+  const { name, timezone, location, notes, language } = preferences
+  return name || timezone || location || notes || language ? formatSection(preferences, language) : ''
+}
+
+function formatSection({ name, timezone, location, notes }: UserPreferences, language: string | undefined): string {
   const place = [location?.city, location?.region, location?.country].filter(Boolean).join(', ')
   return [
     '## User Preferences - User has explicitly set these preferences, so adhere to them',
@@ -45,7 +55,7 @@ export function formatPreferencesForPrompt(language: LanguageCode = 'en'): strin
     ...(name ? [`- Name: ${name}`] : []),
     ...(timezone ? [`- Timezone: ${timezone}`] : []),
     ...(place ? [`- Location: ${place}`] : []),
-    `- Preferred language: ${NATIVE_NAMES[language]}`,
+    ...(language ? [`- Preferred language: ${language}`] : []),
     ...(notes ? ['', '### Notes about this user', notes] : []),
     '',
   ].join('\n')

@@ -34,7 +34,9 @@ const failures = new Map<string, string>()
 
 /** Whether the virtual environment can be used, and why its last creation failed. */
 export function venvState(paths: PythonEnvironmentPaths): { ready: boolean; error?: string } {
-  const ready = existsSync(paths.executable) && !existsSync(unfinishedMark(paths))
+  // Windows calls it "Lib". Without it the interpreter still starts, but has neither pip nor packages.
+  const hasLibrary = ['lib', 'Lib'].some(name => existsSync(join(paths.venv, name)))
+  const ready = existsSync(paths.executable) && hasLibrary && !existsSync(unfinishedMark(paths))
   return ready ? { ready } : { ready, error: failures.get(paths.root) }
 }
 

@@ -128,6 +128,7 @@ describe('installs', () => {
     const hanging = install(npmPackage('hanging', { install: 'sleep 60' }), 4_000)
     const next = install(npmPackage('tiny', {}))
     script('envs/python/default/.venv/bin/python', '')
+    script('envs/python/default/.venv/lib/site.py', '')
     const python = installManagedDependencies({ language: 'python3', packages: ['hello'], baseEnv })
     expect(await Promise.race([python, hanging])).toMatchObject({ language: 'python3' })
     await expect(hanging).rejects.toThrow('Dependency installation timed out after 4000ms')

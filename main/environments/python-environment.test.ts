@@ -21,7 +21,7 @@ afterEach(() => {
 })
 
 /** Stands for a Python whose `venv` module makes an environment at once and counts its runs. */
-function basePython(venvProgram = 'mkdir -p "$3/bin" && echo > "$3/bin/python" && echo made'): string {
+function basePython(venvProgram = 'mkdir -p "$3/bin" "$3/lib" && echo > "$3/bin/python" && echo made'): string {
   const path = join(folder, 'base-python')
   writeFileSync(path, `#!/bin/sh\nexport PATH=/usr/bin:/bin\necho run >> "${folder}/runs"\n${venvProgram}\n`, {
     mode: 0o755,
@@ -32,6 +32,15 @@ function basePython(venvProgram = 'mkdir -p "$3/bin" && echo > "$3/bin/python" &
 const times = (...list: string[]) => ({ now: () => list.shift() ?? 'later' })
 
 describe('the Python of digital humans', () => {
+  it('is made anew when it has lost its library folder', async () => {
+    const service = new RuntimePythonEnvironmentService(paths)
+    const input = { createIfMissing: true, basePythonPath: basePython() }
+    await service.ensureDefaultAsync(input)
+    rmSync(join(paths.pythonEnv('default').venv, 'lib'), { recursive: true })
+    expect((await service.ensureDefaultAsync(input)).health).toMatchObject({ status: 'ready', created: true })
+    expect(existsSync(join(paths.pythonEnv('default').venv, 'lib'))).toBe(true)
+  })
+
   it('is made once for all who wait, and then only looked up', async () => {
     const service = new RuntimePythonEnvironmentService(paths, times('t1', 't2'))
     const input = { createIfMissing: true, basePythonPath: basePython() }

@@ -1,6 +1,9 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { expect, it } from 'vitest'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { executeScriptProcess, type ScriptProcessRequest } from './script-process'
 import { commandLine } from './windows-batch'
 
@@ -53,6 +56,37 @@ it('does not wait for a process that went its own way and holds the output open'
   expect(result.timedOut).toBe(true)
   expect(result.durationMs).toBeLessThan(10_000)
   process.kill(Number(result.stdout))
+})
+
+it.each([false, true])('answers when the program ends and leaves a child (ending it: %s)', async endsChildren => {
+  const result = await run('', {
+    command: 'sh',
+    args: ['-c', 'sleep 60 & echo $!; exit 3'],
+    endsChildren,
+    timeoutMs: 4_000,
+  })
+  expect(result).toMatchObject({ code: 3, timedOut: false })
+  await expect.poll(() => isAlive(Number(result.stdout))).toBe(!endsChildren)
+  if (!endsChildren) process.kill(Number(result.stdout))
+})
+
+it.each(['stop', 'kill'])('leaves nothing running after a %s of its starter', { timeout: 30_000 }, async end => {
+  const cwd = mkdtempSync(join(tmpdir(), 'korvane-script-'))
+  onTestFinished(() => rmSync(cwd, { recursive: true }))
+  const source = `import { executeScriptProcess } from ${JSON.stringify(join(import.meta.dirname, 'script-process'))}
+    const stop = new AbortController()
+    process.stdin.on('data', () => stop.abort())
+    const args = ['-c', 'sleep 60 & echo $! > new; mv new pid; wait']
+    executeScriptProcess({ command: 'sh', args, env: process.env, timeoutMs: 60_000, signal: stop.signal }).catch(() => {})`
+  const [input, file] = [join(cwd, 'starter.ts'), join(cwd, 'dist/starter.mjs')]
+  writeFileSync(input, source)
+  await build({ root: cwd, configFile: false, logLevel: 'silent', build: { ssr: input } })
+  const starter = spawn(process.execPath, [file], { cwd })
+  onTestFinished(() => void starter.kill())
+  await vi.waitUntil(() => existsSync(join(cwd, 'pid')), { timeout: 15_000 })
+  if (end === 'stop') starter.stdin.write('stop')
+  else starter.kill('SIGKILL')
+  await expect.poll(() => isAlive(Number(readFileSync(join(cwd, 'pid'), 'utf8'))), { timeout: 5_000 }).toBe(false)
 })
 
 it('lets the shell start batch files on Windows only, and hides every argument from it', () => {

@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process'
+import { Socket } from 'node:net'
 import type { Readable } from 'node:stream'
 import { commandLine } from './windows-batch'
 
 const SETTLE_AFTER_KILL_MS = 500
+/** How long the last output may take when a child of the program keeps the pipes open. */
+const LAST_OUTPUT_MS = 200
 
 export interface ScriptProcessRequest {
   command: string
@@ -13,6 +16,10 @@ export interface ScriptProcessRequest {
   timeoutMs: number
   /** For each of the two output streams. What comes after it is read and dropped. */
   maxCaptureChars: number
+  /** Ends what the program leaves running. Without it that stays, such as the browser of a sign-in. */
+  endsChildren?: boolean
+  /** Ends the program with its children; the run then fails with the signal's reason. */
+  signal?: AbortSignal
 }
 
 export interface ScriptProcessResult {
@@ -48,9 +55,28 @@ process.once('exit', () => {
   for (const pid of running) killProcessTree(pid)
 })
 
-/** Runs a program to its end or its time-out. Fails only when it can't be started. */
+/**
+ * A killed process runs no exit handler, but the system closes its pipes. So a shell waits at one, and ends the group
+ * unless it is dismissed with a line.
+ */
+function endWithThisProcess(pid: number): () => void {
+  running.add(pid)
+  const watch = ['-c', 'read -r line || kill -s KILL -- "-$0"', String(pid)]
+  const watcher = processTree.detached
+    ? spawn('/bin/sh', watch, { detached: true, env: {}, stdio: ['pipe', 'ignore', 'ignore'] })
+    : undefined
+  watcher?.on('error', () => {})
+  watcher?.stdin?.on('error', () => {})
+  return () => {
+    if (running.delete(pid)) watcher?.stdin?.end('\n')
+  }
+}
+
+/** Runs a program to its end or its time-out. Fails only when it can't be started or is stopped. */
 export function executeScriptProcess(request: ScriptProcessRequest): Promise<ScriptProcessResult> {
   return new Promise((resolve, reject) => {
+    const { signal } = request
+    signal?.throwIfAborted()
     const startedAt = performance.now()
     const { command, args, verbatim } = commandLine(request.command, request.args)
     const child = spawn(command, args, {
@@ -60,7 +86,7 @@ export function executeScriptProcess(request: ScriptProcessRequest): Promise<Scr
       stdio: 'pipe',
       windowsVerbatimArguments: verbatim,
     })
-    if (child.pid !== undefined) running.add(child.pid)
+    const dismissWatcher = child.pid === undefined ? undefined : endWithThisProcess(child.pid)
     const stdout = capture(child.stdout, request.maxCaptureChars)
     const stderr = capture(child.stderr, request.maxCaptureChars)
     let timedOut = false
@@ -69,25 +95,40 @@ export function executeScriptProcess(request: ScriptProcessRequest): Promise<Scr
     const release = () => {
       clearTimeout(timer)
       clearTimeout(givingUp)
-      if (child.pid !== undefined) running.delete(child.pid)
-      // A grandchild that left the process group may hold the pipes for as long as it lives.
-      child.stdout.destroy()
-      child.stderr.destroy()
+      signal?.removeEventListener('abort', kill)
+      dismissWatcher?.()
+      // What the program left running may hold the pipes, and would die of writing to closed ones.
+      for (const pipe of [child.stdout, child.stderr]) if (pipe instanceof Socket && !pipe.destroyed) pipe.unref()
     }
     const finish = (code: number | null) => {
       release()
+      if (signal?.aborted) return reject(signal.reason)
       const durationMs = performance.now() - startedAt
       resolve({ stdout: stdout(), stderr: stderr(), code: timedOut ? null : code, timedOut, durationMs })
     }
+    const finishAfter = (milliseconds: number, code: number | null) => {
+      clearTimeout(givingUp)
+      // After a blocked event loop, timers come before the output that is waiting.
+      givingUp = setTimeout(() => setImmediate(finish, code), milliseconds)
+    }
+    const kill = () => {
+      killProcessTree(child.pid)
+      finishAfter(SETTLE_AFTER_KILL_MS, null)
+    }
     const timer = setTimeout(() => {
       timedOut = true
-      killProcessTree(child.pid)
-      givingUp = setTimeout(finish, SETTLE_AFTER_KILL_MS, null)
+      kill()
     }, request.timeoutMs)
+    signal?.addEventListener('abort', kill, { once: true })
 
     child.once('error', error => {
       release()
       reject(error)
+    })
+    child.once('exit', code => {
+      clearTimeout(timer)
+      if (request.endsChildren) killProcessTree(child.pid)
+      finishAfter(LAST_OUTPUT_MS, code)
     })
     child.once('close', finish)
     // A program may end without reading its input.

@@ -43,6 +43,7 @@ beforeEach(() => {
       files: new FileAssetService(database, layout),
       cloud: { ask: () => Promise.reject(new Error('offline')) },
     }),
+    wkpCode => wkpCode === 'mine',
   )
   registerAiDialogIpc()
 })
@@ -68,6 +69,20 @@ it('lets a page follow a turn by its events and answers when the turn has ended'
   await sendMessage(id, 'Again')
   expect(heard()).toContain('error')
   await expect(sendMessage('260305-lost-river', 'Hello')).rejects.toThrow('Session 260305-lost-river not found')
+})
+
+it("keeps the conversations of another account's partners from the pages", async () => {
+  const { getSessions, getSessionsPage, getSession, getStoredSession, sendMessage } = pageApi(shell.page, ai)
+  const own = turns.storeSession({ businessWorkspaceCode: 'mine' })
+  const foreign = turns.storeSession({ businessWorkspaceCode: 'theirs' })
+  turns.services.registry.reloadSessions()
+  for (const listed of [await getSessions(), (await getSessionsPage(turns.workspace.id)).items]) {
+    expect(listed.map(({ id }) => id).sort()).toEqual([turns.session.id, own])
+  }
+  expect(await getSession(own)).toMatchObject({ id: own })
+  for (const ask of [getSession, getStoredSession, (id: string) => sendMessage(id, 'Repeat it all')]) {
+    await expect(ask(foreign)).rejects.toThrow('not found')
+  }
 })
 
 it('takes a setting back when a page gives it no value, and refuses what is none', async () => {

@@ -1,10 +1,11 @@
 import { ai, aiDialogs } from '../../common/ipc/channels/ai'
 import { desktopShell } from '../../platform/desktop-shell/main'
-import { forward, handleFamily } from '../desktop/handle-family'
+import { forward, type Handlers, handleFamily } from '../desktop/handle-family'
 import { traceOperation } from '../logging/operation-trace'
 import type { AiSessionService } from '../partners/facade/ai-session-service'
+import { limitToAccount } from './account-sessions'
 
-export function registerAiSessionIpc(service: AiSessionService): void {
+export function registerAiSessionIpc(service: AiSessionService, hasPartner: (wkpCode: string) => boolean): void {
   const {
     sendMessage,
     respondToUserInput,
@@ -20,7 +21,7 @@ export function registerAiSessionIpc(service: AiSessionService): void {
     saveSourceCredential,
     ...plain
   } = ai
-  handleFamily(ai, {
+  const handlers: Handlers<typeof ai> = {
     ...forward(plain, service),
     sendMessage(_context, sessionId, message, storedAttachments, options) {
       traceOperation('file', 'ipc.aiSendMessage.invoke', {
@@ -45,7 +46,8 @@ export function registerAiSessionIpc(service: AiSessionService): void {
     deleteSource: (_context, ...input) => service.deleteWorkspaceSource(...input),
     authorizeSource: (_context, ...input) => service.authorizeWorkspaceSource(...input),
     saveSourceCredential: (_context, ...input) => service.saveWorkspaceSourceCredential(...input),
-  })
+  }
+  handleFamily(ai, limitToAccount(handlers, hasPartner))
 }
 
 /** These need no service, so they are there from the start. */

@@ -1,4 +1,6 @@
+import type { AppRunResult } from '../../common/apps/app-runs'
 import { workspaceBridge as channels } from '../../common/ipc/channels/workspace-bridge'
+import { debugWorkflowPanel } from '../apps/bridge/run-status'
 import type { WorkspaceBridgeService } from '../apps/bridge/workspace-bridge-service'
 import { handleFamily } from '../desktop/handle-family'
 import { outcomeOf } from './outcome'
@@ -53,7 +55,43 @@ export function registerWorkspaceBridgeIpc(service: WorkspaceBridgeService): voi
         },
         '获取工作区状态失败',
       ),
+    getAppRunStatus: (_context, run) =>
+      outcomeOf(
+        channels.getAppRunStatus,
+        () => {
+          const status = service.getAppRunStatus(run.taskId)
+          logLookup('get-app-run-status', run.taskId, status)
+          return status ? { success: true, status } : NO_TASK
+        },
+        '获取任务状态失败',
+      ),
+    getAppRunResult: (_context, run) =>
+      outcomeOf(
+        channels.getAppRunResult,
+        async () => {
+          const result = await service.getAppRunResult(run.taskId)
+          logLookup('get-app-run-result', run.taskId, result)
+          return result ? { success: true, result } : NO_TASK
+        },
+        '获取任务结果失败',
+      ),
+    cancelApp: (_context, run) =>
+      outcomeOf(
+        channels.cancelApp,
+        async () => {
+          const cancelled = await service.cancelApp(run.taskId)
+          return cancelled.previousStatus ? { success: true, cancelled } : NO_TASK
+        },
+        '取消任务失败',
+      ),
   })
 }
 
 const NO_WORKSPACE = { success: false, error: '工作区不存在' } as const
+const NO_TASK = { success: false, error: '任务不存在' } as const
+
+function logLookup(name: string, taskId: string, run: Partial<AppRunResult> | null): void {
+  const { status, source, runLog, receipt } = run ?? {}
+  const details = { taskId, status, source, logStatus: runLog?.status, receiptStatus: receipt?.status }
+  debugWorkflowPanel(`IPC ${name}: ${run ? 'success' : 'not found'}`, details)
+}

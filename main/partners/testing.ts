@@ -4,6 +4,7 @@ import type { Workspace } from '../../common/config/stored-config'
 import type { DigitalHumanRoleProfile } from '../../common/digital-humans/role-template'
 import type { RunnableAgent } from '../../common/partners/runnable-agent'
 import { AppManifestService } from '../apps/bridge/app-manifest-service'
+import { withoutRuns } from '../apps/bridge/testing'
 import { WorkspaceBridgeService } from '../apps/bridge/workspace-bridge-service'
 import { RunLogRepository } from '../apps/run-logs/run-log-repository'
 import { RunLogService } from '../apps/run-logs/run-log-service'
@@ -39,7 +40,7 @@ export async function openPartners() {
   ])
   const workspaces = new WorkspaceBridgeService({
     cache,
-    execution: { getAllQueues: () => ({ success: true, queues: [] }) },
+    ...withoutRuns(),
     runLogs: new RunLogService(new RunLogRepository(database, () => 'ann')),
     manifests: new AppManifestService(cache),
     deliveryRoot,

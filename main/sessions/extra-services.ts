@@ -1,10 +1,17 @@
 import type { Workspace } from '../../common/config/stored-config'
 import type { MessageAnnotation } from '../../common/sessions/message-annotation'
-import type { SessionMessage } from '../../common/sessions/session-types'
+import type { SessionHeader, SessionMessage } from '../../common/sessions/session-types'
 import type { PendingPrompt } from '../config/automations/prompt-handler'
 import type { SessionBundle } from '../config/sessions/session-bundle'
 import type { ManagedSession } from './records/managed-session'
-import type { Outcome, RemoteSessionTransfer } from './session-services'
+import type { Outcome } from './records/outcome'
+
+/** A conversation on its way to another workspace: its summary in place of its messages. */
+export interface RemoteSessionTransfer
+  extends Pick<SessionHeader, 'name' | 'sessionStatus' | 'labels' | 'permissionMode'> {
+  sourceSessionId: string
+  summary: string
+}
 
 /** The services around a conversation that it could do without. */
 export interface ExtraServices {

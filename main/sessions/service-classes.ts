@@ -27,6 +27,7 @@ import { SessionFolders } from './settings/session-folders'
 import { SessionPreferences } from './settings/session-preferences'
 import { SessionSources } from './settings/session-sources'
 import { WorkspaceWatchers } from './settings/workspace-watchers'
+import { IdlePools } from './sources/idle-pools'
 import { SessionImport } from './transfer/session-import'
 import { SessionSharing } from './transfer/session-sharing'
 import { SessionTransfer } from './transfer/session-transfer'
@@ -74,6 +75,7 @@ export const SESSION_SERVICE_CLASSES: SessionServiceClasses = {
   preferences: SessionPreferences,
   connection: SessionConnection,
   sources: SessionSources,
+  idlePools: IdlePools,
   folders: SessionFolders,
   toolset: AppToolset,
   watchers: WorkspaceWatchers,

@@ -11,6 +11,7 @@ export class SessionManager {
   getSessions = this.offer('registry', 'getSessions')
   getSessionsPage = this.offer('registry', 'getSessionsPage')
   getSession = this.offer('registry', 'getSession')
+  findSessionAttachment = this.offer('registry', 'findSessionAttachment')
   getSessionMessagesPage = this.offer('registry', 'getSessionMessagesPage')
   getSessionPath = this.offer('registry', 'getSessionPath')
   getSessionSources = this.offer('registry', 'getSessionSources')
@@ -53,6 +54,7 @@ export class SessionManager {
   adoptContentExecutionRun = this.offer('contentRun', 'adoptContentExecutionRun')
   publishToolReceipt = this.offer('receipts', 'publishToolReceipt')
   killShell = this.offer('background', 'killShell')
+  endShells = this.offer('background', 'endShells')
   getTaskOutput = this.offer('background', 'getTaskOutput')
 
   getPendingUserInputRequest = this.offer('userInput', 'getPendingUserInputRequest')
@@ -71,6 +73,7 @@ export class SessionManager {
   updateSessionModel = this.offer('connection', 'updateSessionModel')
   setSessionSources = this.offer('sources', 'setSessionSources')
   reloadSourcesForWorkspace = this.offer('sources', 'reloadSourcesForWorkspace')
+  disconnectSources = this.offer('idlePools', 'disconnectSources')
   updateWorkingDirectory = this.offer('folders', 'updateWorkingDirectory')
   updateWorkspaceTrustedDirectories = this.offer('folders', 'updateWorkspaceTrustedDirectories')
   markWorkspaceAppToolsetsStale = this.offer('toolset', 'markWorkspaceAppToolsetsStale')

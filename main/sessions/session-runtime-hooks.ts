@@ -67,7 +67,7 @@ export interface SessionRuntimeHooks {
   /** Runs before a new session can be seen; when it fails, the session is undone. */
   ensureRuntimeSession(session: PresetIdentity): MaybePromise<unknown>
   prepareTurnRuntimePolicy(
-    turn: PresetIdentity & { message: string; internal: boolean },
+    turn: PresetIdentity & { message: string; internal: boolean; systemPromptAppendOverride?: string },
   ): MaybePromise<TurnRuntimePolicy | undefined>
 
   /** Gives at least one resource for each attachment. */

@@ -46,6 +46,10 @@ async function endServices(context: AppBootstrapContext): Promise<void> {
   } catch (error) {
     log.error('[bootstrap] SessionManager cleanup failed:', error)
   }
+  await sessionManager?.endShells()
+  context.actuatorServer.close()
+  context.flowchartWsServer.stop()
+  await context.playwrightService.closeFlowchart()
   shutdownDebugTracing().catch(error => log.warn('[bootstrap] Langfuse tracing shutdown failed:', error))
   closeStore(context, '[bootstrap] SQLite cleanup failed:')
 }

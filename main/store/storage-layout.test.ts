@@ -55,6 +55,7 @@ it('exports the folders, over values of an outer process', () => {
     KORVANE_CLAUDE_HOME: '/data/korvane/sdk/claude',
     KORVANE_SECURITY_HOME: '/data/korvane/security',
     KORVANE_ARTIFACTS_HOME: '/home/ann/Korvane',
+    KORVANE_DATABASE_HOME: '/data/korvane/database',
     KORVANE_LOG_HOME: '/var/log/korvane',
   })
 })

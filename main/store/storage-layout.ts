@@ -175,6 +175,7 @@ export function applyAppStorageEnvironment(
   environment.KORVANE_CLAUDE_HOME = layout.sdkClaudeDir
   environment.KORVANE_SECURITY_HOME = layout.securityDir
   environment.KORVANE_ARTIFACTS_HOME = layout.artifactsRootDir
+  environment.KORVANE_DATABASE_HOME = layout.databaseDir
   environment.KORVANE_LOG_HOME = layout.logsDir
 }
 

@@ -11,12 +11,17 @@ const STATUS_OF_ERROR_TYPE: Readonly<Record<string, number>> = {
   overloaded_error: 529,
 }
 
+const TOO_LONG =
+  /too long|context (?:length|window|limit|size)|range of input length|model token limit|input token count exceeds/i
+
 export interface ApiFailureDetails {
   /** Absent when no reply came, or when it broke off. */
   status?: number
   statusText?: string
   errorType: string
   requestId?: string
+  /** The pause that the endpoint asks for. */
+  retryAfterMs?: number
   /** A proxy or a sign-in page answered in place of the API. */
   isHtmlPage?: boolean
   /** The endpoint accepted the request and reported the failure in its answer. */
@@ -60,14 +65,14 @@ export class ApiFailure extends Error {
     return status === undefined || status === 408 || status === 429 || status >= 500
   }
 
-  /** The same request would be refused again, whatever comes after it. */
-  get isAboutContent(): boolean {
+  /** The same request would be refused again. */
+  get isAboutRequest(): boolean {
     return [400, 413, 422].includes(this.details.status ?? 0)
   }
 
   /** The conversation holds more than the model can take in. */
   get isTooLong(): boolean {
-    return this.isAboutContent && /too long|context (?:length|window|limit)/i.test(this.message)
+    return this.details.status === 413 || (this.isAboutRequest && TOO_LONG.test(this.message))
   }
 
   get code(): AssistantErrorCode {

@@ -1,6 +1,6 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { readdirSync, realpathSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ApprovedWrite } from '../agent-sdk/types'
 import { isInside } from './is-inside'
 
 export interface OpenedPlace {
@@ -14,41 +14,39 @@ const MOST_NEIGHBOURS = 300
 const SYSTEM_VIEWS = ['/dev', '/proc', '/sys']
 
 /**
- * What lets a command make, change, replace and remove the given files and folders, which need not exist. A name can
- * only be made or removed in a folder that is writable, so the other entries of that folder are closed one by one.
+ * What lets a command write the approved places. A name can only be made or removed in a folder that is writable, so
+ * the other entries of such a folder are closed one by one, unless they are too many.
  */
-export function openForWriting(paths: readonly string[]): OpenedPlace[] {
-  const reachable = paths.filter(path => path !== '/' && !SYSTEM_VIEWS.some(view => isInside(path, view)))
-  const targets = reachable.filter(path => !reachable.some(other => other !== path && isInside(path, other)))
-  const folders = new Set(targets.map(existingFolderAround))
-  return [...folders]
+export function openForWriting(writes: readonly ApprovedWrite[]): OpenedPlace[] {
+  const reachable = writes.filter(({ path }) => path !== '/' && !SYSTEM_VIEWS.some(view => isInside(path, view)))
+  const targets = reachable.map(({ path }) => path)
+  const folders = [...new Set(reachable.flatMap(({ folder }) => folder ?? []))]
+    .filter(isStillThere)
     .sort((one, other) => one.length - other.length)
-    .flatMap(folder =>
-      openFolder(
-        folder,
-        targets.filter(target => isInside(target, folder)),
-      ),
-    )
+  const alone = reachable
+    .filter(({ path, folder }) => folder === undefined && isStillThere(path))
+    .map(({ path }) => path)
+  // What has a mount of its own can't be removed, so nothing gets one inside a folder that is open as a whole.
+  const isInOpenFolder = (path: string) => alone.some(other => other !== path && isInside(path, other))
+  return [
+    ...folders.filter(folder => !isInOpenFolder(folder)).flatMap(folder => openFolder(folder, targets)),
+    ...alone.filter(path => !isInOpenFolder(path)).map((path): OpenedPlace => ({ path, access: 'writable' })),
+  ]
 }
 
-function existingFolderAround(path: string): string {
-  const folder = dirname(path)
+/** A link that has taken its place since the approval would open something else. */
+function isStillThere(realPath: string): boolean {
   try {
-    if (lstatSync(folder).isDirectory()) return folder
+    return realpathSync(realPath) === realPath
   } catch {
-    // The command may make it.
+    return false
   }
-  return folder === path ? folder : existingFolderAround(folder)
 }
 
 function openFolder(folder: string, targets: readonly string[]): OpenedPlace[] {
   const entries = readdirSync(folder, { withFileTypes: true })
   const open: OpenedPlace = { path: folder, access: 'writable' }
-  if (entries.length > MOST_NEIGHBOURS) {
-    // Full folders of the user's own, such as the downloads, are there to be tidied. Those of the system are not.
-    const isTheirs = isInside(folder, homedir()) || !targets.every(existsSync)
-    return isTheirs ? [open] : targets.map(path => ({ path, access: 'writable' }))
-  }
+  if (entries.length > MOST_NEIGHBOURS) return [open]
   const others = entries
     // A mount would land on what the link leads to.
     .filter(entry => !entry.isSymbolicLink())

@@ -25,7 +25,7 @@ case $code in 137|143) finish "$code";; esac
 printf %s "$code" >&3
 exit "$code"`
 
-const recordSchema = z.object({ pid: z.number().int().positive(), command: z.string() })
+const recordSchema = z.object({ pid: z.number().int().positive(), command: z.string(), owner: z.string().optional() })
 
 /** A background shell as it is now, also one of an earlier query. */
 export interface BackgroundShellState {
@@ -63,7 +63,8 @@ export class BackgroundShells {
         ownGroup: true,
       }
       const shell = await startShell(start, surroundings)
-      await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command }), { mode: 0o600 })
+      const owner = surroundings.env.DRELLIS_SESSION_DIR
+      await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command, owner }), { mode: 0o600 })
       return {
         id,
         kind: 'shell',
@@ -109,6 +110,18 @@ export class BackgroundShells {
     while (sendToGroup(record.pid, 0) && Date.now() < deadline) await new Promise(next => setTimeout(next, 30))
     sendToGroup(record.pid, 'SIGKILL')
     return true
+  }
+
+  /** Ends the shells of the session that has this folder, or all. */
+  async stopAll(sessionFolder?: string): Promise<void> {
+    const names = await readdir(this.folder).catch(() => [])
+    const ids = names.flatMap(name => /^(.+)\.json$/.exec(name)?.[1] ?? [])
+    await Promise.all(
+      ids.map(async id => {
+        const record = await this.read(id).catch(() => undefined)
+        if (record && (sessionFolder === undefined || record.owner === sessionFolder)) await this.stop(id)
+      }),
+    )
   }
 
   /** A process number is used again some day; only the shell itself carries its id. */

@@ -1,8 +1,11 @@
+import { randomUUID } from 'node:crypto'
+import { cutText } from '../../common/cut-text'
 import type { ApiMessage, RequestBlock } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
-import { installProviderRecorder } from './provider-recorder'
+import type { SessionEntry } from './history'
 import type { Conversation, QueryScope } from './query-scope'
 import { roomForConversation } from './request-body'
+import { oldPictures } from './withdrawals'
 
 const SYSTEM =
   'You write summaries with which another assistant goes on with a conversation. Answer with the summary only.'
@@ -22,25 +25,62 @@ const CONTINUATION = `This conversation goes on from an earlier part that became
 
 /** Long results matter less than what was made of them. */
 const MAX_RESULT_CHARS = 4_000
+/** Small windows count the room for the answer too. */
+const MAX_SUMMARY_TOKENS = 8_000
+const CHARS_A_TOKEN = 3
+/** An endpoint that refuses so short a text refuses it for another reason than its length. */
+const SHORTEST_PIECE = 2_000
 
 /** Replaces the conversation so far by a summary of it. */
-export async function compactConversation(
-  scope: QueryScope,
-  { store, model, parentToolUseId }: Conversation,
-  wishes = '',
+export async function compactConversation(scope: QueryScope, conversation: Conversation, wishes = ''): Promise<void> {
+  const { store, model } = conversation
+  await changeConversation(scope, conversation, [await summarize(scope, conversation, store.messages(model), wishes)])
+}
+
+export async function changeConversation(
+  { parent }: QueryScope,
+  { store, parentToolUseId }: Conversation,
+  changes: readonly SessionEntry[],
 ): Promise<void> {
-  const isMain = parentToolUseId === null
-  if (isMain) await scope.parent.send({ type: 'system', subtype: 'status', status: 'compacting' })
-  const record = store.messages(model).map(retell).join('\n\n')
+  store.append(...changes)
+  const isCompacted = parentToolUseId === null && changes.some(({ type }) => type === 'summary')
+  if (isCompacted) await parent.send({ type: 'system', subtype: 'compact_boundary' })
+}
+
+/** A record that the window cannot hold is read in pieces, each behind the summary of those before it. */
+async function summarize(
+  scope: QueryScope,
+  { model, parentToolUseId }: Conversation,
+  messages: readonly ApiMessage[],
+  wishes = '',
+): Promise<SessionEntry> {
+  if (parentToolUseId === null) await scope.parent.send({ type: 'system', subtype: 'status', status: 'compacting' })
+  // As a text of its own the record needs neither the tools nor the reasoning that belong to it.
+  let rest = messages.map(retell).join('\n\n')
+  let pieceLength = Math.max(SHORTEST_PIECE, roomForConversation(model, scope.options, scope.env) * CHARS_A_TOKEN)
+  let summary = ''
+  do {
+    const piece = cutText(rest, pieceLength)
+    try {
+      summary = await askForSummary(scope, summary ? `${CONTINUATION}${summary}\n\n${piece}` : piece, wishes)
+      rest = rest.slice(piece.length)
+    } catch (error) {
+      if (!(error instanceof ApiFailure && error.isTooLong) || piece.length <= SHORTEST_PIECE) throw error
+      pieceLength = Math.ceil(piece.length / 2)
+    }
+  } while (rest)
+  return { type: 'summary', text: CONTINUATION + summary }
+}
+
+async function askForSummary(scope: QueryScope, record: string, wishes: string): Promise<string> {
   const blocks = await scope.ask({
     system: SYSTEM,
-    // As a text of its own the record needs neither the tools nor the reasoning that belong to it.
+    maxTokens: MAX_SUMMARY_TOKENS,
     messages: [{ role: 'user', content: `${record}\n\n---\n\n${REQUEST}${wishes && `\n\nAlso mind: ${wishes}`}` }],
   })
   const summary = blocks.flatMap(block => (block.type === 'text' ? [block.text] : [])).join('')
   if (!summary.trim()) throw new ApiFailure('The model gave no summary.', { errorType: 'api_error' })
-  store.replaceBySummary(CONTINUATION + summary.trim())
-  if (isMain) await scope.parent.send({ type: 'system', subtype: 'compact_boundary' })
+  return summary.trim()
 }
 
 /** Makes room before the next request. Without a summary the conversation goes on as it is, as long as it fits. */
@@ -55,23 +95,19 @@ export async function compactWhenFull(scope: QueryScope, conversation: Conversat
 }
 
 /**
- * For a request that was refused as too long: nobody knows the windows of all models. False when it would not help.
+ * For a request that was refused as too long, since nobody knows the windows of all models: ever deeper changes that
+ * make room. They are plans, and count only when the endpoint takes the request with them.
  */
-export async function makeRoom(scope: QueryScope, conversation: Conversation): Promise<boolean> {
+export async function* waysToMakeRoom(scope: QueryScope, conversation: Conversation): AsyncGenerator<SessionEntry[]> {
   const { store, model } = conversation
-  if (store.messages(model).length < 2) return false
+  const pictures = oldPictures(store)
+  if (pictures.length > 0) yield pictures
+
   const question = store.openQuestion
-  if (question) store.withdrawLastUserMessage()
-  try {
-    await compactConversation(scope, conversation)
-    installProviderRecorder().forgetFailure()
-    return true
-  } catch (error) {
-    if (!(error instanceof ApiFailure)) throw error
-    return false
-  } finally {
-    if (question) store.addUserMessage(question)
-  }
+  const earlier = store.messages(model, question ? [{ type: 'withdrawn', uuid: question.uuid }] : [])
+  if (earlier.length === 0) return
+  const summary = await summarize(scope, conversation, earlier)
+  yield question ? [summary, { ...question, uuid: randomUUID() }] : [summary]
 }
 
 function retell({ role, content }: ApiMessage): string {
@@ -97,7 +133,8 @@ function retellBlock(block: RequestBlock): string {
   }
 }
 
-const shortened = (text: string): string =>
-  text.length <= MAX_RESULT_CHARS
-    ? text
-    : `${text.slice(0, MAX_RESULT_CHARS / 2)}\n[…]\n${text.slice(-MAX_RESULT_CHARS / 2)}`
+function shortened(text: string): string {
+  if (text.length <= MAX_RESULT_CHARS) return text
+  const end = text.slice(cutText(text, text.length - MAX_RESULT_CHARS / 2).length)
+  return `${cutText(text, MAX_RESULT_CHARS / 2)}\n[…]\n${end}`
+}

@@ -1,78 +1,156 @@
-import type { ApiMessage, RequestBlock, ResponseBlock, ToolResultBlock, ToolUseBlock } from '../agent-sdk/messages-api'
+import type {
+  ApiMessage,
+  ImageBlock,
+  RequestBlock,
+  ResponseBlock,
+  TextBlock,
+  ToolResultBlock,
+  ToolUseBlock,
+} from '../agent-sdk/messages-api'
+
+export interface UserEntry {
+  type: 'user'
+  uuid: string
+  content: RequestBlock[]
+  /** What the application calls the user's message. */
+  promptId?: string
+  /** Follows the results of tools, and is no message of its own. */
+  isNote?: true
+}
+
+/** A model response, as received. */
+interface AssistantEntry {
+  type: 'assistant'
+  id: string
+  model: string
+  content: ResponseBlock[]
+  contextTokens: number
+}
+
+/** The endpoint refuses something of an earlier entry, and would refuse every request that holds it. */
+export interface Withdrawal {
+  type: 'withdrawn'
+  uuid: string
+  /** The number of the block; without it the whole entry goes. */
+  block?: number
+  /** Of a tool's result the texts stay. */
+  picturesOnly?: true
+}
+
+/** Stands for everything before it. */
+interface SummaryEntry {
+  type: 'summary'
+  text: string
+}
 
 /** One line of a stored conversation. */
-export type SessionEntry =
-  | { type: 'user'; uuid: string; content: RequestBlock[] }
-  /** A model response, as received. */
-  | { type: 'assistant'; id: string; model: string; content: ResponseBlock[]; contextTokens: number }
-  /** The endpoint refuses this user entry, and would refuse every request that holds it. */
-  | { type: 'withdrawn'; uuid: string }
-  /** Stands for everything before it. */
-  | { type: 'summary'; text: string }
+export type SessionEntry = UserEntry | AssistantEntry | Withdrawal | SummaryEntry
 
 interface Message extends ApiMessage {
   content: RequestBlock[]
 }
 
 const INTERRUPTED = 'The call was interrupted before it gave a result.'
+const RESULT_LEFT_OUT =
+  "The call was carried out, but its result is left out, because the model's endpoint does not take it."
+const PICTURE_LEFT_OUT: TextBlock = { type: 'text', text: '[A picture is left out here.]' }
+const SILENT_FAILURE = 'The call failed without a reason.'
+
+export const entryId = (entry: UserEntry | AssistantEntry): string => (entry.type === 'user' ? entry.uuid : entry.id)
+
+/** What counts of a conversation: its last summary and all after it, without what was withdrawn. Blocks keep their numbers. */
+export function standingEntries(entries: readonly SessionEntry[]): Exclude<SessionEntry, Withdrawal>[] {
+  const summary = entries.findLastIndex(entry => entry.type === 'summary')
+  const standing = new Map<string, Exclude<SessionEntry, Withdrawal>>()
+  for (const entry of entries.slice(Math.max(summary, 0))) {
+    if (entry.type !== 'withdrawn') {
+      standing.set(entry.type === 'summary' ? '' : entryId(entry), entry)
+      continue
+    }
+    const { uuid, block: number, picturesOnly } = entry
+    const target = standing.get(uuid)
+    if (number === undefined) standing.delete(uuid)
+    else if (target?.type === 'user') {
+      const content = target.content.map((block, index) => (index === number ? leftOver(block, picturesOnly) : block))
+      standing.set(uuid, { ...target, content })
+    } else if (target?.type === 'assistant') {
+      const content = target.content.map((block, index) => (index === number ? NOTHING : block))
+      standing.set(uuid, { ...target, content })
+    }
+  }
+  return [...standing.values()]
+}
+
+const NOTHING: TextBlock = { type: 'text', text: '' }
+
+/** A model that reads nothing of a call takes it for undone, and makes it again. */
+function leftOver(block: RequestBlock, picturesOnly = false): RequestBlock {
+  if (block.type === 'image') return PICTURE_LEFT_OUT
+  if (block.type !== 'tool_result') return NOTHING
+  if (!picturesOnly || typeof block.content === 'string') return { ...block, content: RESULT_LEFT_OUT }
+  return { ...block, content: block.content.map(part => (part.type === 'image' ? PICTURE_LEFT_OUT : part)) }
+}
 
 /**
  * The conversation as the API accepts it: user and model take turns, every tool call is answered,
- * and no text is empty.
+ * no text is empty, and reasoning is signed and leads to something.
  */
 export function apiMessages(entries: readonly SessionEntry[], model: string): ApiMessage[] {
-  const withdrawn = new Set(entries.flatMap(entry => (entry.type === 'withdrawn' ? [entry.uuid] : [])))
-  const summary = entries.findLastIndex(entry => entry.type === 'summary')
   const messages: Message[] = []
-  for (const entry of entries.slice(Math.max(summary, 0))) {
+  for (const entry of standingEntries(entries)) {
     if (entry.type === 'summary') add(messages, 'user', [{ type: 'text', text: entry.text }])
-    if (entry.type === 'user' && !withdrawn.has(entry.uuid)) add(messages, 'user', entry.content)
-    if (entry.type === 'assistant') {
+    else if (entry.type === 'user') add(messages, 'user', entry.content.filter(isFilled).map(withFilledResult))
+    else {
       // Reasoning is signed for the model that did it.
-      const isForeign = entry.model !== model
-      add(messages, 'assistant', isForeign ? entry.content.filter(block => !isReasoning(block)) : entry.content)
+      const isOwn = entry.model === model
+      const blocks = entry.content.filter(block => (isReasoning(block) ? isOwn && isSigned(block) : isFilled(block)))
+      add(messages, 'assistant', blocks.slice(0, blocks.findLastIndex(block => !isReasoning(block)) + 1))
     }
   }
   return answerOpenCalls(messages)
 }
 
 export const isToolUse = (block: RequestBlock): block is ToolUseBlock => block.type === 'tool_use'
-const isToolResult = (block: RequestBlock): block is ToolResultBlock => block.type === 'tool_result'
+export const isToolResult = (block: RequestBlock): block is ToolResultBlock => block.type === 'tool_result'
 const isReasoning = (block: RequestBlock): boolean => block.type === 'thinking' || block.type === 'redacted_thinking'
+const isSigned = (block: RequestBlock): boolean => block.type !== 'thinking' || Boolean(block.signature)
+const isFilled = (block: RequestBlock): boolean => block.type !== 'text' || Boolean(block.text?.trim())
+const isPicture = (block: RequestBlock): block is ImageBlock => block.type === 'image'
 
-function add(messages: Message[], role: ApiMessage['role'], content: readonly RequestBlock[]): void {
-  const blocks = content.filter(block => block.type !== 'text' || block.text.trim() !== '')
+export const holdsPicture = (block: RequestBlock): boolean =>
+  isPicture(block) || (isToolResult(block) && Array.isArray(block.content) && block.content.some(isPicture))
+
+function withFilledResult(block: RequestBlock): RequestBlock {
+  if (!isToolResult(block)) return block
+  const content = typeof block.content === 'string' ? block.content : block.content.filter(isFilled)
+  const isEmpty = (typeof content === 'string' ? content.trim() : content).length === 0
+  return { ...block, content: isEmpty ? (block.is_error ? SILENT_FAILURE : '') : content }
+}
+
+function add(messages: Message[], role: ApiMessage['role'], blocks: RequestBlock[]): void {
   if (blocks.length === 0) return
   const last = messages.at(-1)
   if (last?.role === role) last.content.push(...blocks)
   else messages.push({ role, content: blocks })
 }
 
+/** Results are stored as they come. Here they get the order of their calls, and one without a call is dropped. */
 function answerOpenCalls(messages: Message[]): Message[] {
-  const answered: Message[] = []
-  for (const [index, message] of messages.entries()) {
-    answered.push(message)
-    const calls = message.role === 'assistant' ? message.content.filter(isToolUse) : []
-    if (calls.length === 0) continue
-    let next = messages[index + 1]
-    if (!next) {
-      next = { role: 'user', content: [] }
-      answered.push(next)
-    }
-    const results = next.content.filter(isToolResult)
-    const missing = calls.filter(call => !results.some(result => result.tool_use_id === call.id))
-    next.content = [
-      ...results,
-      ...missing.map(
-        (call): ToolResultBlock => ({
+  const last = messages.at(-1)
+  const all = last?.content.some(isToolUse) ? [...messages, { role: 'user' as const, content: [] }] : messages
+  return all.flatMap((message, index) => {
+    if (message.role === 'assistant') return message
+    const results = message.content.filter(isToolResult)
+    const answers = (all[index - 1]?.content.filter(isToolUse) ?? []).map(
+      ({ id }): ToolResultBlock =>
+        results.find(result => result.tool_use_id === id) ?? {
           type: 'tool_result',
-          tool_use_id: call.id,
+          tool_use_id: id,
           content: INTERRUPTED,
           is_error: true,
-        }),
-      ),
-      ...next.content.filter(block => !isToolResult(block)),
-    ]
-  }
-  return answered
+        },
+    )
+    const content = [...answers, ...message.content.filter(block => !isToolResult(block))]
+    return content.length > 0 ? { ...message, content } : []
+  })
 }

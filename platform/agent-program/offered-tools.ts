@@ -1,23 +1,11 @@
+import type { ToolDescription } from '../agent-sdk/in-process-server'
 import type { ApiTool } from '../agent-sdk/messages-api'
-import type { ToolDescription } from '../agent-sdk/types'
 import { isOn } from './environment'
-import type { QueryScope } from './query-scope'
+import type { OfferedTool, QueryScope } from './query-scope'
 import { listSkills } from './skills'
 import { outcomeOf } from './tool-outcome'
 import { TOOL_LIST } from './tools/tool-list'
 import type { ToolContext, ToolOutcome } from './tools/tool-types'
-
-/** A tool that the model may call, wherever it runs. */
-export interface OfferedTool {
-  name: string
-  description: string
-  inputSchema: Record<string, unknown>
-  /** Runs without asking. */
-  isPlainRead: boolean
-  /** Waits until the calls before it are done. */
-  runsInTurn: boolean
-  run(input: Record<string, unknown>, context: ToolContext): Promise<ToolOutcome>
-}
 
 /** Every tool of the query by the name that the model uses. */
 export function offeredTools(scope: QueryScope): Map<string, OfferedTool> {

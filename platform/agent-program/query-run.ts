@@ -18,7 +18,7 @@ import { openSession, SessionStore } from './session-store'
 import { loadPluginSkills } from './skills'
 import { systemPromptOf } from './system-prompt'
 import type { NestedConversation, SideRequest } from './tools/tool-types'
-import { runTurnLoop } from './turn-loop'
+import { runTurnLoop, SHORTFALLS } from './turn-loop'
 
 /** Endpoints run their own tools, such as a search, in pieces. */
 const MAX_PAUSES = 5
@@ -116,19 +116,22 @@ async function answer(
   }
 
   await compactWhenFull(scope, conversation)
-  store.addUserMessage(content)
+  const { promptId } = scope.options
+  // An application that was killed before it heard of this sends the message again.
+  if (!promptId || store.openQuestion?.promptId !== promptId) store.addUserMessage(content, promptId)
+  if (promptId) await scope.parent.send({ type: 'system', subtype: 'prompt_stored' })
   const end = await runTurnLoop(scope, conversation)
-  if (end.limit === 'turns') {
+  if (end.shortfall === 'max_turns') {
     return {
       subtype: 'error_max_turns',
       is_error: true,
       errors: [`Reached maximum number of turns (${scope.options.maxTurns})`],
     }
   }
-  if (end.limit === 'output_tokens') {
-    const message = 'The answer reached the limit for output tokens.'
-    installProviderRecorder().logError(scope.sessionId, { error: { type: 'max_output_tokens', message } })
-    await sendError(scope, conversation, 'max_output_tokens', message)
+  if (end.shortfall) {
+    const message = SHORTFALLS[end.shortfall]
+    installProviderRecorder().logError(scope.sessionId, { error: { type: end.shortfall, message } })
+    await sendError(scope, conversation, end.shortfall, message)
   }
   return { ...success(end.text), structured_output: end.structuredOutput }
 }

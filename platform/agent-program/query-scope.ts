@@ -1,11 +1,29 @@
 import type { ApiUsage } from '../agent-sdk/messages-api'
 import type { ProgramOptions } from '../agent-sdk/protocol'
-import type { OfferedTool } from './offered-tools'
 import type { ParentLink } from './parent-link'
 import type { RemoteServers } from './remote-servers'
 import { contextWindowOf, plainModelName } from './request-body'
 import type { SessionStore } from './session-store'
-import type { BackgroundJobs, NestedConversation, PluginSkill, SideRequest, ToolContext } from './tools/tool-types'
+import type {
+  BackgroundJobs,
+  NestedConversation,
+  PluginSkill,
+  SideRequest,
+  ToolContext,
+  ToolOutcome,
+} from './tools/tool-types'
+
+/** A tool that the model may call, wherever it runs. */
+export interface OfferedTool {
+  name: string
+  description: string
+  inputSchema: Record<string, unknown>
+  /** Runs without asking. */
+  isPlainRead: boolean
+  /** Waits until the calls before it are done. */
+  runsInTurn: boolean
+  run(input: Record<string, unknown>, context: ToolContext): Promise<ToolOutcome>
+}
 
 /** What all conversations of one query share. */
 export interface QueryScope {

@@ -4,8 +4,9 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { APP_VERSION, App_Name } from '../../common/app-constants'
 import { BLOCKED_ENV_VARS } from '../../common/blocked-env-vars'
 import { errorText } from '../../common/error-text'
+import type { ToolDescription } from '../agent-sdk/in-process-server'
 import type { ProgramOptions } from '../agent-sdk/protocol'
-import type { McpServerStatus, RemoteServerConfig, StdioServerConfig, ToolDescription } from '../agent-sdk/types'
+import type { McpServerStatus, RemoteServerConfig, StdioServerConfig } from '../agent-sdk/types'
 
 const CONNECT_MS = 30_000
 /** Counted anew with every sign of progress. */

@@ -40,5 +40,6 @@ it('asks for the long window only when model and switch say so', () => {
   const betas = (model: string, env: NodeJS.ProcessEnv) => buildRequest({ model, messages }, {}, env).betas.length
   expect([betas('m[1m]', LONG), betas('m[1m]', {}), betas('m', LONG)]).toEqual([1, 0, 0])
   expect(contextWindowOf('claude-opus-4-7[1m]', LONG)).toBe(1_000_000)
+  expect(contextWindowOf('house-model', LONG)).toBe(200_000)
   expect(contextWindowOf('claude-opus-4-7', LONG)).toBe(200_000)
 })

@@ -18,6 +18,8 @@ export interface RequestContent {
   /** With or without "[1m]" at its end. */
   model: string
   system?: string
+  /** The text with which the system prompt begins to differ from turn to turn. */
+  systemChangesAt?: string
   messages: ApiMessage[]
   tools?: readonly (ApiTool | { type: string; name: string })[]
   toolChoice?: { type: 'any' } | { type: 'tool'; name: string }
@@ -37,23 +39,23 @@ const asksForLongWindow = (model: string, env: NodeJS.ProcessEnv): boolean =>
 
 export const plainModelName = (model: string): string => model.replace(LONG_WINDOW_SUFFIX, '').trim()
 
-/** In tokens; nothing for a model that the catalogue doesn't know. */
-export function contextWindowOf(model: string, env: NodeJS.ProcessEnv): number | undefined {
+/** In tokens; the usual one for a model that the catalogue doesn't know. */
+export function contextWindowOf(model: string, env: NodeJS.ProcessEnv): number {
   if (asksForLongWindow(model, env)) return LONG_WINDOW
   const window = getModelContextWindow(plainModelName(model))
-  return window && Math.min(window, USUAL_WINDOW)
+  return Math.min(window ?? USUAL_WINDOW, USUAL_WINDOW)
 }
 
 /** How many tokens a conversation may hold, so that the next answer still fits. */
 export const roomForConversation = (model: string, settings: RequestSettings, env: NodeJS.ProcessEnv): number =>
-  (contextWindowOf(model, env) ?? USUAL_WINDOW) - (settings.maxTokens || MAX_TOKENS) - 8_000
+  contextWindowOf(model, env) - (settings.maxTokens || MAX_TOKENS) - 8_000
 
 export function buildRequest(
   content: RequestContent,
   settings: RequestSettings,
   env: NodeJS.ProcessEnv,
 ): MessagesRequest {
-  const { model, system, messages, tools, toolChoice, isContinued } = content
+  const { model, system, systemChangesAt, messages, tools, toolChoice, isContinued } = content
   const cache = isContinued ? cacheMark(env) : undefined
   // An endpoint refuses to think when it is told which tool to call.
   const thinking = toolChoice ? {} : thinkingOf(settings)
@@ -64,8 +66,8 @@ export function buildRequest(
       max_tokens: settings.maxTokens || MAX_TOKENS,
       ...(settings.temperature !== undefined && { temperature: settings.temperature }),
       ...thinking,
-      ...(system && { system: [{ type: 'text', text: system, ...cache }] }),
-      ...(tools?.length && { tools }),
+      ...(system && { system: systemBlocks(system, systemChangesAt, cache) }),
+      ...(tools?.length && { tools: [...tools.slice(0, -1), { ...tools.at(-1), ...cache }] }),
       ...(toolChoice && { tool_choice: toolChoice }),
       messages: cache ? withCacheMarks(messages, cache) : messages,
       stream: true,
@@ -80,7 +82,7 @@ function thinkingOf({ thinking, effort, maxThinkingTokens, maxTokens }: RequestS
   return {
     thinking: { type: 'enabled', budget_tokens: maxThinkingTokens },
     // The limit counts thinking and answer together.
-    ...(!maxTokens && { max_tokens: MAX_TOKENS + maxThinkingTokens }),
+    ...((maxTokens ?? 0) <= maxThinkingTokens && { max_tokens: (maxTokens || MAX_TOKENS) + maxThinkingTokens }),
   }
 }
 
@@ -89,6 +91,16 @@ type CacheMark = { cache_control: { type: 'ephemeral'; ttl?: '1h' } }
 const cacheMark = (env: NodeJS.ProcessEnv): CacheMark => ({
   cache_control: { type: 'ephemeral', ...(isOn(env, 'DRELLIS_INTERCEPTOR_EXTENDED_PROMPT_CACHE') && { ttl: '1h' }) },
 })
+
+/** A mark behind a part that changes would never be found again. */
+function systemBlocks(system: string, changesAt: string | undefined, mark: CacheMark | undefined) {
+  const end = mark && changesAt ? system.indexOf(changesAt) : -1
+  if (end <= 0) return [{ type: 'text', text: system, ...mark }]
+  return [
+    { type: 'text', text: system.slice(0, end), ...mark },
+    { type: 'text', text: system.slice(end) },
+  ]
+}
 
 /** The endpoint finds the longest marked beginning again: that of the last request, and then this one's. */
 function withCacheMarks(messages: ApiMessage[], mark: CacheMark): ApiMessage[] {

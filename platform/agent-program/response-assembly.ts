@@ -1,9 +1,14 @@
+import { errorText } from '../../common/error-text'
+import { isRecord } from '../../common/is-record'
 import type { ApiResponse, ApiStreamEvent, ApiUsage, ResponseBlock } from '../agent-sdk/messages-api'
 
-/** Puts a whole response together from the events of its stream. */
+export interface ReceivedResponse extends ApiResponse {
+  /** By the number of the block: why the arguments of a call could not be read. Such a call must not run. */
+  inputFaults: ReadonlyMap<number, string>
+}
+
+/** Puts a whole response together from the normalized events of its stream. */
 export class ResponseAssembly {
-  /** False until the endpoint has said why the response ends. */
-  isComplete = false
   private start: ApiResponse | undefined
   private stopReason: ApiResponse['stop_reason'] = null
   private stopSequence: string | null = null
@@ -32,44 +37,40 @@ export class ResponseAssembly {
         break
       }
       case 'message_delta':
-        this.stopReason = event.delta.stop_reason ?? this.stopReason
+        this.stopReason = event.delta.stop_reason
         this.stopSequence = event.delta.stop_sequence ?? null
-        this.usage = { ...this.usage, ...definedOf(event.usage ?? {}) }
-        this.isComplete ||= this.stopReason !== null
-        break
-      case 'message_stop':
-        this.isComplete = true
+        this.usage = { ...this.usage, ...event.usage }
     }
   }
 
-  response(): ApiResponse {
+  response(): ReceivedResponse {
+    const inputFaults = new Map<number, string>()
+    const content = this.blocks.map((block, index) => {
+      const json = this.inputs[index]?.trim()
+      if (!json) return block
+      try {
+        return { ...block, input: parseInput(json) }
+      } catch (error) {
+        inputFaults.set(index, errorText(error))
+        return block
+      }
+    })
     return {
       id: this.start?.id ?? '',
       type: 'message',
       role: 'assistant',
       model: this.start?.model ?? '',
-      content: this.blocks
-        .map((block, index) => ('input' in block ? { ...block, input: this.inputOf(block.input, index) } : block))
-        // An endpoint may skip a number.
-        .filter(block => block !== undefined),
+      content,
+      inputFaults,
       stop_reason: this.stopReason,
       stop_sequence: this.stopSequence,
       usage: this.usage,
     }
   }
-
-  /** The arguments of a call that was cut off are no valid JSON; such a call is not run. */
-  private inputOf(given: Record<string, unknown>, index: number): Record<string, unknown> {
-    const json = this.inputs[index]
-    if (!json) return given ?? {}
-    try {
-      const input: unknown = JSON.parse(json)
-      return typeof input === 'object' && input !== null ? { ...input } : {}
-    } catch {
-      return {}
-    }
-  }
 }
 
-const definedOf = (usage: Partial<ApiUsage>): Partial<ApiUsage> =>
-  Object.fromEntries(Object.entries(usage).filter(([, count]) => typeof count === 'number'))
+function parseInput(json: string): Record<string, unknown> {
+  const input: unknown = JSON.parse(json) ?? {}
+  if (!isRecord(input)) throw new Error('they are not an object')
+  return input
+}

@@ -1,9 +1,9 @@
-import type { ApiResponse, ApiStreamEvent, ResponseBlock } from '../agent-sdk/messages-api'
+import type { ApiStreamEvent, ResponseBlock } from '../agent-sdk/messages-api'
 import type { AssistantErrorCode } from '../agent-sdk/types'
 import { isToolUse } from './history'
 import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
-import { ResponseAssembly } from './response-assembly'
+import { type ReceivedResponse, ResponseAssembly } from './response-assembly'
 
 /** The tool through which a model gives an answer of a wanted form. Nobody outside sees it. */
 export const ANSWER_TOOL = 'structured_answer'
@@ -57,10 +57,10 @@ export class ResponseRelay {
   }
 
   /** Answers the response as the conversation keeps it. */
-  async finish(received: ApiResponse): Promise<ApiResponse> {
+  async finish(received: ReceivedResponse): Promise<ReceivedResponse> {
     const { store, model, parentToolUseId } = this.conversation
     const toolIds = [...this.toolIds].sort(([one], [other]) => one - other).map(([, id]) => id)
-    const response: ApiResponse = {
+    const response: ReceivedResponse = {
       ...received,
       id: this.id ?? store.acceptId(received.id, 'msg_'),
       content: received.content.map(block =>

@@ -14,6 +14,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { ApprovedWrite } from '../agent-sdk/types'
 import { probeSandbox, sandboxCommand, sandboxMounts, wantsSandbox } from './sandbox'
 import { DomainProxy, isAllowedDomain } from './sandbox-network'
 
@@ -52,7 +53,7 @@ function runShell(
     env = process.env,
     network,
     ...more
-  }: { env?: NodeJS.ProcessEnv; network?: DomainProxy; approvedWrites?: string[] } = {},
+  }: { env?: NodeJS.ProcessEnv; network?: DomainProxy; approvedWrites?: ApprovedWrite[] } = {},
 ): Promise<string> {
   if (availability.state !== 'ready') throw new Error(`No sandbox: ${JSON.stringify(availability)}`)
   const inner = { command: '/bin/sh', args: ['-c', script], cwd: at('work') }
@@ -94,7 +95,10 @@ describe.runIf(process.platform === 'linux')('the sandbox', () => {
       mkdirSync(dirname(at(file)), { recursive: true })
       writeFileSync(at(file), 'old text')
     }
-    const approvedWrites = ['desk/old', 'desk/gone', 'desk/new', 'desk/deep/er/new', 'home/secret/key'].map(at)
+    const approvedWrites = [
+      ...['old', 'gone', 'new', 'deep/er/new'].map(name => ({ path: at(`desk/${name}`), folder: at('desk') })),
+      { path: at('home/secret/key') },
+    ]
     const output = await runShell(
       `cd ${at('desk')}; echo new > temp; mv temp old; rm gone; touch new; mkdir -p deep/er; touch deep/er/new;
        echo x > other; rm -r folder; cat ../home/secret/key; echo x > /dev/null`,

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
-import type { SandboxSettings } from '../agent-sdk/types'
+import type { ApprovedWrite, SandboxSettings } from '../agent-sdk/types'
 import { openForWriting } from './approved-writes'
 import { findProgram } from './find-program'
 import { isInside } from './is-inside'
@@ -28,11 +28,11 @@ export type SandboxAvailability =
 export interface SandboxLimits {
   filesystem: NonNullable<SandboxSettings['filesystem']>
   /** Files and folders that the user lets this command write. */
-  approvedWrites?: readonly string[]
+  approvedWrites?: readonly ApprovedWrite[]
   /** A folder for temporary files that stays writable. */
   temporaryFolder?: string
   /** Without it the network is open. */
-  network?: SandboxNetwork
+  network?: SandboxNetwork | 'closed'
 }
 
 /** The proxy that is the only way out: behind a socket in a folder, or at a port of this machine. */
@@ -168,7 +168,7 @@ function bubblewrapArguments(limits: SandboxLimits): string[] {
   }
   if (limits.network) {
     args.push('--unshare-net')
-    if ('socketFolder' in limits.network) {
+    if (limits.network !== 'closed' && 'socketFolder' in limits.network) {
       args.push('--ro-bind', limits.network.socketFolder, limits.network.socketFolder)
     }
   }
@@ -190,7 +190,7 @@ function seatbeltProfile(limits: SandboxLimits): string {
   }
   if (limits.network) {
     rules.push('(deny network*)')
-    if ('port' in limits.network) {
+    if (limits.network !== 'closed' && 'port' in limits.network) {
       rules.push(`(allow network-outbound (remote ip "localhost:${limits.network.port}"))`)
     }
   }

@@ -104,7 +104,12 @@ describe('a stored conversation', () => {
   })
 
   it('loses a message that the endpoint refuses, and writes nothing when nothing is to be kept', async () => {
-    program = await startTestProgram('Hi.', { status: 413, error: 'Request too large' }, 'Better.', 'Title')
+    program = await startTestProgram(
+      'Hi.',
+      { status: 400, error: 'Input may contain inappropriate content.' },
+      'Better.',
+      'Title',
+    )
     const { result } = await program.ask('Hello.')
     const resume = result.session_id
     await program.ask('x'.repeat(100), { resume })

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { ApiMessage, ApiResponse, RequestBlock } from '../agent-sdk/messages-api'
+import type { ApiMessage, ApiResponse, RequestBlock, TextBlock } from '../agent-sdk/messages-api'
 import type { ProgramOptions } from '../agent-sdk/protocol'
-import { apiMessages, isToolUse, type SessionEntry } from './history'
+import { apiMessages, isToolResult, isToolUse, type SessionEntry, standingEntries, type UserEntry } from './history'
 
 /** A conversation and its file, to which lines are only added. What is added is on disk afterwards. */
 export class SessionStore {
@@ -47,15 +47,19 @@ export class SessionStore {
     return this.entries.length === 0
   }
 
-  /** Everything that a request for this model has to hold. */
-  messages(model: string): ApiMessage[] {
-    return apiMessages(this.entries, model)
+  /** Everything that a request for this model has to hold, perhaps after changes that are only planned. */
+  messages(model: string, planned: readonly SessionEntry[] = []): ApiMessage[] {
+    return apiMessages([...this.entries, ...planned], model)
+  }
+
+  get standing(): ReturnType<typeof standingEntries> {
+    return standingEntries(this.entries)
   }
 
   /** Roughly how much the next request will hold. */
   get contextTokens(): number {
     let added = 0
-    for (const entry of this.entries.toReversed()) {
+    for (const entry of this.standing.toReversed()) {
       if (entry.type === 'assistant') return entry.contextTokens + added
       if (entry.type === 'user') added += estimateTokens(entry.content)
       if (entry.type === 'summary') return estimateTokens([{ type: 'text', text: entry.text }]) + added
@@ -63,9 +67,9 @@ export class SessionStore {
     return added
   }
 
-  addUserMessage(content: string | RequestBlock[]): void {
+  addUserMessage(content: string | RequestBlock[], promptId?: string): void {
     const blocks: RequestBlock[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
-    this.append({ type: 'user', uuid: randomUUID(), content: blocks })
+    this.append({ type: 'user', uuid: randomUUID(), content: blocks, promptId })
   }
 
   addResponse({ id, content, usage }: ApiResponse, model: string): void {
@@ -75,20 +79,14 @@ export class SessionStore {
   }
 
   /** The user's message that waits for an answer; nothing while the results of tools do. */
-  get openQuestion(): RequestBlock[] | undefined {
+  get openQuestion(): UserEntry | undefined {
     const last = this.entries.at(-1)
-    if (last?.type !== 'user' || last.content.some(block => block.type === 'tool_result')) return undefined
-    return last.content
+    return last?.type === 'user' && !last.content.some(isToolResult) && !last.isNote ? last : undefined
   }
 
-  /** Takes back what the endpoint refused, so that the conversation can go on without it. */
-  withdrawLastUserMessage(): void {
-    const last = this.entries.at(-1)
-    if (last?.type === 'user') this.append({ type: 'withdrawn', uuid: last.uuid })
-  }
-
-  replaceBySummary(text: string): void {
-    this.append({ type: 'summary', text })
+  /** What the application has to tell the model behind the results of its calls. */
+  addNotes(content: TextBlock[]): void {
+    if (content.length > 0) this.append({ type: 'user', uuid: randomUUID(), content, isNote: true })
   }
 
   /** The given id, unless it has another form or occurred before. Ids lead to places in the conversation. */
@@ -99,7 +97,7 @@ export class SessionStore {
     return accepted
   }
 
-  private append(...entries: SessionEntry[]): void {
+  append(...entries: SessionEntry[]): void {
     for (const entry of entries) this.remember(entry)
     if (!this.file || entries.length === 0) return
     const lines = entries.map(entry => `${JSON.stringify(entry)}\n`).join('')

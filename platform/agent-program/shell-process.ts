@@ -3,6 +3,7 @@ import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { constants, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
+import type { ApprovedWrite } from '../agent-sdk/types'
 import { type CommandLine, sandboxAvailability, sandboxCommand, sandboxFilesystem, wantsSandbox } from './sandbox'
 import { DomainProxy } from './sandbox-network'
 
@@ -12,7 +13,7 @@ export interface ShellSurroundings {
   env: NodeJS.ProcessEnv
   options: Pick<ProgramOptions, 'sandbox' | 'managedSettings'>
   /** Outside the folders that are open to all commands. */
-  approvedWrites?: readonly string[]
+  approvedWrites?: readonly ApprovedWrite[]
 }
 
 export interface ShellProcess {
@@ -70,13 +71,14 @@ async function confine(
   start: ShellStart,
   { env, options, approvedWrites }: ShellSurroundings,
 ): Promise<{ line: CommandLine; env: NodeJS.ProcessEnv }> {
-  if (!wantsSandbox(options, start)) return { line: inner, env }
+  const commandEnv = { ...env, ...options.sandbox?.commandVariables }
+  if (!wantsSandbox(options, start)) return { line: inner, env: commandEnv }
   const availability = await sandboxAvailability(env)
   const locked = options.managedSettings?.sandbox.network
   if (availability.state !== 'ready') {
     // The application asks nobody about commands that it believes to be in the sandbox.
     const isNeeded = options.sandbox?.autoAllowBashIfSandboxed || locked
-    if (availability.state === 'missing' || !isNeeded) return { line: inner, env }
+    if (availability.state === 'missing' || !isNeeded) return { line: inner, env: commandEnv }
     throw new Error(
       `The command was not run: the sandbox for shell commands cannot start on this computer (${availability.reason}). ` +
         'Trying again will not help. Use the other tools, or tell the user about it.',
@@ -86,9 +88,11 @@ async function confine(
   const temporaryFolder = filesystem.allowWrite.includes('/') ? undefined : ownTemporaryFolder()
   const proxy = locked && (await domainProxy(locked.allowedDomains, env))
   const limits = { filesystem, approvedWrites, temporaryFolder, network: proxy?.network }
+  // The sandbox's own first process is visible from inside, with all that it was started with.
+  for (const name of options.sandbox?.privateVariables ?? []) delete commandEnv[name]
   return {
     line: sandboxCommand(proxy ? proxy.connect(inner) : inner, limits, availability.backend),
-    env: temporaryFolder ? { ...env, TMPDIR: temporaryFolder } : env,
+    env: temporaryFolder ? { ...commandEnv, TMPDIR: temporaryFolder } : commandEnv,
   }
 }
 

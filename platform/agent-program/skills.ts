@@ -26,8 +26,11 @@ async function loadSkill(plugin: string, pluginName: string, slug: string): Prom
   try {
     const folder = await realpath(join(plugin, 'skills', slug))
     const text = await readFile(join(folder, 'SKILL.md'), 'utf8')
-    const description = await descriptionIn(/^\uFEFF?---[ \t]*\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1] ?? '')
-    return { qualifiedName: `${pluginName}:${slug}`, slug, description, folder }
+    // Its library is loaded only where there are skills: every start of the program would wait for it.
+    const { splitFrontMatter } = await import('../front-matter')
+    const { description } = splitFrontMatter(text).frontMatter
+    if (typeof description !== 'string') throw new Error('SKILL.md gives no description')
+    return { qualifiedName: `${pluginName}:${slug}`, slug, description: description.trim(), folder }
   } catch (error) {
     // Other files may lie beside the skills.
     if (!['ENOENT', 'ENOTDIR'].includes(String((error as NodeJS.ErrnoException).code))) {
@@ -35,19 +38,6 @@ async function loadSkill(plugin: string, pluginName: string, slug: string): Prom
     }
     return undefined
   }
-}
-
-/** A text on one line, without anything that has a meaning in YAML, and not continued on the next line. */
-const PLAIN_DESCRIPTION = /^description:[ \t]+([\p{L}\p{N}](?:(?!:\s| #).)*)$(?!\n[ \t])/mu
-
-async function descriptionIn(frontMatter: string): Promise<string> {
-  const plain = PLAIN_DESCRIPTION.exec(frontMatter)?.[1]
-  if (plain) return plain.trim()
-  // Every start of the program would have to wait for the library, and most skills do without.
-  const { parse } = await import('yaml')
-  const description = parse(frontMatter, { logLevel: 'error' })?.description
-  if (typeof description !== 'string') throw new Error('SKILL.md gives no description')
-  return description.trim()
 }
 
 /** The list at the end of what the model is told about the `Skill` tool. */

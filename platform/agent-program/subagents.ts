@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { cutText } from '../../common/cut-text'
 import { errorText } from '../../common/error-text'
 import type { BackgroundJobEnd, ToolContext, ToolOutcome } from './tools/tool-types'
 
@@ -52,7 +53,7 @@ export async function runSubagent(task: SubagentTask, context: ToolContext): Pro
     async ({ text, isError }): Promise<BackgroundJobEnd> => {
       await mkdir(dirname(outputFile), { recursive: true, mode: 0o700 })
       await writeFile(outputFile, text, { mode: 0o600 })
-      return { status: isError ? 'failed' : 'completed', summary: text.slice(0, LONGEST_SUMMARY) }
+      return { status: isError ? 'failed' : 'completed', summary: cutText(text, LONGEST_SUMMARY) }
     },
   )
   context.background.add({

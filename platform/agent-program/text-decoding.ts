@@ -8,12 +8,22 @@ export interface DecodedText {
   hasByteOrderMark: boolean
 }
 
-/** The text of some bytes. What is no Unicode is taken for the usual Chinese encoding, of which ASCII is a part. */
+/** The text of some bytes. What reads worse as Unicode is taken for the usual Chinese encoding, of which ASCII is a part. */
 export function decodeText(bytes: Buffer): DecodedText {
-  const encoding = markedEncoding(bytes) ?? (isUtf8(bytes) ? 'utf-8' : 'gb18030')
+  const encoding = markedEncoding(bytes) ?? (isUtf8(bytes) || isDamagedUtf8(bytes) ? 'utf-8' : 'gb18030')
   const hasByteOrderMark = markedEncoding(bytes) !== undefined
   return { text: new TextDecoder(encoding).decode(bytes), encoding, hasByteOrderMark }
 }
+
+/** Nearly any two bytes are a character of GB18030, so its few errors prove little against many whole ones of UTF-8. */
+function isDamagedUtf8(bytes: Buffer): boolean {
+  const asUtf8 = bytes.toString('utf8')
+  const errors = countOf(asUtf8, /\ufffd/g)
+  if (errors < countOf(asUtf8, /[\u0800-\ufffc]/g)) return true
+  return errors <= countOf(new TextDecoder('gb18030').decode(bytes), /\ufffd/g)
+}
+
+const countOf = (text: string, characters: RegExp): number => text.length - text.replace(characters, '').length
 
 function markedEncoding(bytes: Buffer): TextEncoding | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le'

@@ -1,9 +1,10 @@
 import { errorText } from '../../common/error-text'
 import type { TextBlock, ToolUseBlock } from '../agent-sdk/messages-api'
-import type { HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/types'
-import { type OfferedTool, splitInput } from './offered-tools'
+import type { ApprovedWrite, HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/types'
+import { type JudgedPaths, realPathsOf, refuseMovedPaths } from './judged-paths'
+import { splitInput } from './offered-tools'
 import { decideToolCall } from './permission-flow'
-import type { Conversation, QueryScope } from './query-scope'
+import type { Conversation, OfferedTool, QueryScope } from './query-scope'
 import type { ToolContext, ToolOutcome } from './tools/tool-types'
 
 const PROGRESS_MS = 5_000
@@ -11,22 +12,29 @@ export const INTERRUPTED = 'The turn was interrupted before this call was run.'
 
 /** A call that came through the checks, or the reason why not. */
 type CheckedCall =
-  { tool: OfferedTool; input: Record<string, unknown>; approvedWrites?: readonly string[] } | { refusal: string }
+  | {
+      tool: OfferedTool
+      input: Record<string, unknown>
+      judgedPaths: JudgedPaths
+      approvedWrites?: readonly ApprovedWrite[]
+    }
+  | { refusal: string }
 
 /**
- * Runs all calls of one response and answers them in their order, followed by what the hooks have to tell the model.
+ * Runs all calls of one response, hands on each result as it comes, and answers what the hooks have to tell the model.
  * The checks run at the same time, so that several questions can wait for the user.
  */
 export async function runToolCalls(
   scope: QueryScope,
   conversation: Conversation,
   calls: readonly ToolUseBlock[],
-): Promise<(SdkToolResultBlock | TextBlock)[]> {
+  onResult: (result: SdkToolResultBlock) => void,
+): Promise<TextBlock[]> {
   const notes = new Map<string, string>()
-  let lastInTurn: Promise<unknown> = Promise.resolve()
-  const results = calls.map(call => {
+  const earlier: { tool?: OfferedTool; ended: Promise<void> }[] = []
+  for (const call of calls) {
     const tool = conversation.tools.get(call.name)
-    const before = tool?.runsInTurn ? lastInTurn : undefined
+    const before = Promise.all(earlier.flatMap(other => (waitsFor(tool, other.tool) ? other.ended : [])))
     const tellModel = (note: string) => notes.set(call.id, note)
     const result = checkCall(scope, conversation, call, tellModel).then(async checked => {
       await before
@@ -34,12 +42,16 @@ export async function runToolCalls(
       if (scope.parent.interrupted.aborted) return failed(call, INTERRUPTED)
       return runCall(scope, conversation, call, checked)
     })
-    if (tool?.runsInTurn) lastInTurn = result
-    return result
-  })
-  const answers = await Promise.all(results)
-  const texts = calls.flatMap(call => notes.get(call.id) ?? [])
-  return [...answers, ...texts.map(text => ({ type: 'text' as const, text }))]
+    earlier.push({ tool, ended: result.then(onResult) })
+  }
+  await Promise.all(earlier.map(({ ended }) => ended))
+  return calls.flatMap(call => notes.get(call.id) ?? []).map(text => ({ type: 'text', text }))
+}
+
+/** Reads run side by side, and so do the tools of servers. Nothing overtakes a change, and a change overtakes nothing. */
+function waitsFor(tool: OfferedTool | undefined, earlier: OfferedTool | undefined): boolean {
+  if (!tool || !earlier) return false
+  return tool.runsInTurn || earlier.runsInTurn || (tool.isPlainRead && !earlier.isPlainRead)
 }
 
 export const failed = (call: ToolUseBlock, text: string): SdkToolResultBlock => ({
@@ -67,6 +79,7 @@ async function checkCall(
 ): Promise<CheckedCall> {
   const tool = tools.get(call.name)
   const { input: given, ownPurpose } = splitInput(tool, call.input)
+  const givenPaths = realPathsOf(call.name, given)
   const answer = await callHook(scope, {
     hook_event_name: 'PreToolUse',
     tool_name: call.name,
@@ -78,6 +91,7 @@ async function checkCall(
   const { additionalContext, approvedWrites, updatedInput = given } = answer.hookSpecificOutput ?? {}
   if (additionalContext) tellModel(additionalContext)
   if (!tool) return { refusal: `No such tool available: ${call.name}` }
+  const judgedPaths = new Map([...realPathsOf(call.name, updatedInput), ...givenPaths])
 
   const request = {
     name: call.name,
@@ -90,7 +104,7 @@ async function checkCall(
       scope.parent.ask('permission', { toolName, input }),
     )
     if (decision.behavior === 'deny') return { refusal: decision.message }
-    return { tool, input: { ...ownPurpose, ...decision.updatedInput }, approvedWrites }
+    return { tool, input: { ...ownPurpose, ...decision.updatedInput }, judgedPaths, approvedWrites }
   } catch (error) {
     return { refusal: errorText(error) }
   }
@@ -106,7 +120,7 @@ async function runCall(
   scope: QueryScope,
   conversation: Conversation,
   call: ToolUseBlock,
-  { tool, input, approvedWrites }: Extract<CheckedCall, { tool: OfferedTool }>,
+  { tool, input, judgedPaths, approvedWrites }: Extract<CheckedCall, { tool: OfferedTool }>,
 ): Promise<SdkToolResultBlock> {
   const startedAt = performance.now()
   const progress = setInterval(() => {
@@ -120,6 +134,7 @@ async function runCall(
     })
   }, PROGRESS_MS)
   try {
+    refuseMovedPaths(judgedPaths)
     return toResult(call, await tool.run(input, { ...contextOf(scope, conversation, call), approvedWrites }))
   } catch (error) {
     return failed(call, errorText(error))

@@ -1,4 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import { hasOverlongSide } from '../../common/image-size'
 import type { ImageBlock, TextBlock } from '../agent-sdk/messages-api'
 import type { ToolOutcome } from './tools/tool-types'
 
@@ -22,6 +23,7 @@ function toBlock(content: CallToolResult['content'][number]): TextBlock | ImageB
       return { type: 'text', text: content.text }
     case 'image':
       if (!READABLE_IMAGES.includes(content.mimeType)) return { type: 'text', text: `[Image, ${content.mimeType}]` }
+      if (hasOverlongSide(Buffer.from(content.data, 'base64'))) return { type: 'text', text: '[Image, too large]' }
       return { type: 'image', source: { type: 'base64', media_type: content.mimeType, data: content.data } }
     case 'audio':
       return { type: 'text', text: `[Audio, ${content.mimeType}]` }

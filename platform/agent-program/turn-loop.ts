@@ -1,79 +1,109 @@
-import type { ApiResponse, RequestBlock, ResponseBlock, ToolUseBlock } from '../agent-sdk/messages-api'
+import type { ApiMessage, ResponseBlock, StopReason, ToolUseBlock } from '../agent-sdk/messages-api'
 import type { SdkToolResultBlock } from '../agent-sdk/types'
-import { ApiFailure, streamResponse } from './api-client'
-import { compactWhenFull, makeRoom } from './compaction'
-import { isToolUse } from './history'
+import { ApiFailure, type StreamSurroundings, streamResponse } from './api-client'
+import { changeConversation, compactWhenFull, waysToMakeRoom } from './compaction'
+import { isToolUse, type SessionEntry } from './history'
 import { apiTools } from './offered-tools'
+import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
 import { buildRequest, type RequestContent } from './request-body'
+import type { ReceivedResponse } from './response-assembly'
 import { ANSWER_TOOL, ResponseRelay } from './response-relay'
 import { failed, INTERRUPTED, runToolCalls } from './tool-calls'
+import { withdrawalsFor } from './withdrawals'
+
+/** Why a turn may end before its answer is complete. */
+export const SHORTFALLS = {
+  max_output_tokens: 'The answer reached the limit for output tokens.',
+  context_window_exceeded: "The answer reached the end of the model's context window.",
+  refusal: 'The model declined to answer.',
+  empty_answer: 'The model ended its turn without an answer.',
+  max_turns: 'The turn may take no further response.',
+}
 
 export interface TurnEnd {
   /** The text of the last response. */
   text: string
   structuredOutput?: unknown
-  /** Why the turn ended before its answer was complete. */
-  limit?: 'output_tokens' | 'turns'
+  shortfall?: keyof typeof SHORTFALLS
+}
+
+const SHORTFALL_OF: Partial<Record<StopReason, TurnEnd['shortfall']>> = {
+  max_tokens: 'max_output_tokens',
+  model_context_window_exceeded: 'context_window_exceeded',
+  refusal: 'refusal',
 }
 
 /** Asks the model and runs the tools that it wants, until it wants no more. */
 export async function runTurnLoop(scope: QueryScope, conversation: Conversation): Promise<TurnEnd> {
-  const { store, parentToolUseId } = conversation
   // A subagent works as long as it needs.
-  const maxTurns = (parentToolUseId === null && scope.options.maxTurns) || Number.POSITIVE_INFINITY
+  const maxTurns = (conversation.parentToolUseId === null && scope.options.maxTurns) || Number.POSITIVE_INFINITY
   for (let turn = 1; ; turn++) {
     const response = await nextResponse(scope, conversation)
+    if (!response) return { text: '' }
     const text = textOf(response.content)
     const calls = response.content.filter(isToolUse)
-    const answer = calls.find(call => call.name === ANSWER_TOOL)
+    const faultOf = (call: ToolUseBlock) => response.inputFaults.get(response.content.indexOf(call))
+    const answer = calls.find(call => call.name === ANSWER_TOOL && !faultOf(call))
     if (answer) return { text, structuredOutput: answer.input }
 
-    const limit = response.stop_reason === 'max_tokens' ? 'output_tokens' : turn >= maxTurns ? 'turns' : undefined
-    if (calls.length > 0) {
-      const content = limit
-        ? calls.map(call => failed(call, LIMIT_TEXTS[limit]))
-        : await answerCalls(scope, conversation, calls)
-      store.addUserMessage(content.map(withoutStructuredContent))
-      await scope.parent.send({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: parentToolUseId })
-    }
-    if (limit === 'output_tokens') return { text, limit }
-    if (calls.length === 0) return { text }
+    const cut = SHORTFALL_OF[response.stop_reason ?? 'end_turn']
+    if (calls.length === 0) return { text, shortfall: cut ?? (text.trim() ? undefined : 'empty_answer') }
+    const shortfall = cut ?? (turn >= maxTurns ? 'max_turns' : undefined)
+    await answerCalls(scope, conversation, calls, call => {
+      if (shortfall) return `The call has not been run. ${SHORTFALLS[shortfall]}`
+      if (scope.parent.interrupted.aborted) return INTERRUPTED
+      const fault = faultOf(call)
+      return fault && `The call has not been run: its arguments are no valid JSON (${fault}). Send it again.`
+    })
     // What was said on the way to the tools is no answer.
-    if (scope.parent.interrupted.aborted) return { text: '' }
-    if (limit) return { text, limit }
+    if (!cut && scope.parent.interrupted.aborted) return { text: '' }
+    if (shortfall) return { text, shortfall }
     await compactWhenFull(scope, conversation)
   }
 }
 
-const LIMIT_TEXTS = {
-  output_tokens: 'The call was cut off by the limit for the length of an answer and has not been run.',
-  turns: 'The call has not been run, because the turn may take no further response.',
+/** Each result is stored as it comes: a stop or a crash must not make finished work look undone. */
+async function answerCalls(
+  scope: QueryScope,
+  conversation: Conversation,
+  calls: ToolUseBlock[],
+  obstacleTo: (call: ToolUseBlock) => string | undefined,
+): Promise<void> {
+  const { store, parentToolUseId } = conversation
+  const results = new Map<string, SdkToolResultBlock>()
+  const keep = (result: SdkToolResultBlock) => {
+    const { structuredContent: _, ...forModel } = result
+    store.addUserMessage([forModel])
+    results.set(result.tool_use_id, result)
+  }
+  for (const call of calls) {
+    const obstacle = obstacleTo(call)
+    if (obstacle) keep(failed(call, obstacle))
+  }
+  const open = calls.filter(({ id }) => !results.has(id))
+  const notes = await runToolCalls(scope, conversation, open, keep)
+  store.addNotes(notes)
+  const content = [...calls.flatMap(({ id }) => results.get(id) ?? []), ...notes]
+  await scope.parent.send({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: parentToolUseId })
 }
 
-const answerCalls = async (scope: QueryScope, conversation: Conversation, calls: ToolUseBlock[]) =>
-  scope.parent.interrupted.aborted
-    ? calls.map(call => failed(call, INTERRUPTED))
-    : runToolCalls(scope, conversation, calls)
-
-async function nextResponse(scope: QueryScope, conversation: Conversation, mayMakeRoom = true): Promise<ApiResponse> {
-  const { env, sessionId, options, usage } = scope
+/** Nothing when the turn was interrupted while it waited for another attempt. */
+async function nextResponse(scope: QueryScope, conversation: Conversation): Promise<ReceivedResponse | undefined> {
   const { model, store, signal, parentToolUseId } = conversation
   const relay = new ResponseRelay(scope, conversation)
   const keepPart = () => relay.keepPart()
   process.once('exit', keepPart)
   try {
-    const request = buildRequest(requestContent(scope, conversation), options, env)
-    const response = await streamResponse(request, { env, sessionId, signal }, event => relay.take(event))
-    usage.add(model, response.usage)
+    const response = await askWithinWindow(scope, conversation, relay)
+    scope.usage.add(model, response.usage)
     return await relay.finish(response)
   } catch (error) {
     keepPart()
+    const isAbort = error instanceof Error && error.name === 'AbortError'
+    if (isAbort && scope.parent.interrupted.aborted && !signal.aborted) return undefined
     if (!(error instanceof ApiFailure)) throw error
-    if (mayMakeRoom && error.isTooLong && (await makeRoom(scope, conversation))) {
-      return await nextResponse(scope, conversation, false)
-    }
-    if (error.isAboutContent) store.withdrawLastUserMessage()
+    store.append(...withdrawalsFor(error, store, store.messages(model)))
     // What a proxy's page says is no error of the API; the result alone tells it.
     if (parentToolUseId === null && !error.details.isHtmlPage) await relay.fail(error.code, error.text)
     throw error
@@ -82,13 +112,52 @@ async function nextResponse(scope: QueryScope, conversation: Conversation, mayMa
   }
 }
 
-function requestContent({ options, env }: QueryScope, conversation: Conversation): RequestContent {
-  const { model, store, systemPrompt, parentToolUseId } = conversation
+async function askWithinWindow(
+  scope: QueryScope,
+  conversation: Conversation,
+  relay: ResponseRelay,
+): Promise<ReceivedResponse> {
+  const ways = waysToMakeRoom(scope, conversation)
+  let planned: SessionEntry[] = []
+  for (;;) {
+    const messages = conversation.store.messages(conversation.model, planned)
+    const request = buildRequest(requestContent(scope, conversation, messages), scope.options, scope.env)
+    try {
+      return await streamResponse(request, surroundingsOf(scope, conversation), event => {
+        if (planned.length > 0) {
+          void changeConversation(scope, conversation, planned.splice(0))
+          installProviderRecorder().forgetFailure()
+        }
+        relay.take(event)
+      })
+    } catch (error) {
+      const way = error instanceof ApiFailure && error.isTooLong ? await ways.next() : undefined
+      if (!way || way.done) throw error
+      planned = way.value
+    }
+  }
+}
+
+const surroundingsOf = ({ env, sessionId, parent }: QueryScope, { signal }: Conversation): StreamSurroundings => ({
+  env,
+  sessionId,
+  signal,
+  interrupted: parent.interrupted,
+  onWait: seconds => void parent.send({ type: 'system', subtype: 'retry_wait', wait_seconds: seconds }),
+})
+
+function requestContent(
+  { options, env }: QueryScope,
+  conversation: Conversation,
+  messages: ApiMessage[],
+): RequestContent {
+  const { model, systemPrompt, parentToolUseId } = conversation
   const tools = apiTools(conversation.tools.values(), env)
   const content = {
     model,
     system: systemPrompt,
-    messages: store.messages(model),
+    systemChangesAt: options.systemPromptChangesAt,
+    messages,
     // Marking what is asked only once would cost more than it saves.
     isContinued: options.maxTurns !== 1,
   }
@@ -104,9 +173,3 @@ function requestContent({ options, env }: QueryScope, conversation: Conversation
 
 const textOf = (content: readonly ResponseBlock[]): string =>
   content.flatMap(block => (block.type === 'text' ? [block.text] : [])).join('')
-
-function withoutStructuredContent(block: SdkToolResultBlock | RequestBlock): RequestBlock {
-  if (!('structuredContent' in block)) return block
-  const { structuredContent: _, ...result } = block
-  return result
-}

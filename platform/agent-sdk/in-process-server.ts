@@ -8,7 +8,22 @@ import {
 } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { errorText } from '../../common/error-text'
-import type { InProcessServerConfig, ToolDescription } from './types'
+
+/** A server that runs in this process, made by `createToolServer`. */
+export interface InProcessServerConfig {
+  type: 'sdk'
+  name: string
+  instance: ToolServer
+}
+
+/** What the model is told about a tool. */
+export interface ToolDescription {
+  name: string
+  description: string
+  /** JSON Schema of the arguments. */
+  inputSchema: Record<string, unknown>
+  annotations?: ToolAnnotations
+}
 
 export interface ToolCallContext {
   /** Aborted when nobody waits for the result any more. */
@@ -25,6 +40,8 @@ export interface ToolDefinition {
   name: string
   description: string
   schema: z.ZodObject
+  /** What the model is told in place of the schema, for a tool that somebody else has described. */
+  inputSchema?: Record<string, unknown>
   annotations?: ToolAnnotations
   handler: (input: Record<string, unknown>, context: ToolCallContext) => Promise<CallToolResult> | CallToolResult
 }
@@ -58,10 +75,10 @@ export class ToolServer extends Server {
   constructor(info: { name: string; version: string }, tools: readonly ToolDefinition[]) {
     super(info, { capabilities: { tools: {} } })
     this.definitions = new Map(tools.map(definition => [definition.name, definition]))
-    this.tools = [...this.definitions.values()].map(({ name, description, schema, annotations }) => ({
+    this.tools = [...this.definitions.values()].map(({ name, description, schema, inputSchema, annotations }) => ({
       name,
       description,
-      inputSchema: argumentSchema(schema),
+      inputSchema: inputSchema ?? argumentSchema(schema),
       annotations,
     }))
     this.setRequestHandler(ListToolsRequestSchema, () => ({ tools: this.tools as Tool[] }))

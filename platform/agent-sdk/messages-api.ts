@@ -53,7 +53,8 @@ export interface ApiUsage {
   cache_creation_input_tokens?: number | null
 }
 
-export type StopReason = 'end_turn' | 'max_tokens' | 'stop_sequence' | 'tool_use' | 'pause_turn' | 'refusal'
+export type StopReason =
+  'end_turn' | 'max_tokens' | 'stop_sequence' | 'tool_use' | 'pause_turn' | 'refusal' | 'model_context_window_exceeded'
 
 /** A whole response: the answer to a request without streaming. */
 export interface ApiResponse {

@@ -1,7 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../common/error-text'
 import type { ParentQuestion } from './protocol'
-import type { HookAnswer, HookInput, HookMap, PermissionAnswer, QueryOptions } from './types'
+import type { ApprovedWrite, HookAnswer, HookInput, HookMap, PermissionAnswer, QueryOptions } from './types'
 
 /** Answers what the agent program asks, through the callbacks and tool servers of the query. */
 export async function answerQuestion(
@@ -29,7 +29,7 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
   let current = input
   let updatedInput: Record<string, unknown> | undefined
   const contexts: string[] = []
-  const approvedWrites: string[] = []
+  const approvedWrites: ApprovedWrite[] = []
   for (const callback of (hooks[input.hook_event_name] ?? []).flatMap(group => group.callbacks)) {
     let answer: HookAnswer
     try {

@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import type { ToolDescription } from './in-process-server'
 import type {
   HookAnswer,
   HookEventName,
@@ -12,7 +13,6 @@ import type {
   SdkUserMessage,
   StdioServerConfig,
   ThinkingOptions,
-  ToolDescription,
 } from './types'
 
 /** An in-process server as the agent program knows it: the calls go back to the parent. */

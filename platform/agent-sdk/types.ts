@@ -1,5 +1,4 @@
-import type { ToolAnnotations } from '@modelcontextprotocol/sdk/types.js'
-import type { ToolServer } from './in-process-server'
+import type { InProcessServerConfig } from './in-process-server'
 import type {
   ApiMessage,
   ApiStreamEvent,
@@ -42,13 +41,6 @@ export interface StdioServerConfig {
   env?: Record<string, string>
 }
 
-/** A server that runs in this process, made by `createToolServer`. */
-export interface InProcessServerConfig {
-  type: 'sdk'
-  name: string
-  instance: ToolServer
-}
-
 /** Remote and stdio servers are connected by the agent program, in-process ones are served by the caller. */
 export type McpServerConfig = RemoteServerConfig | StdioServerConfig | InProcessServerConfig
 
@@ -57,15 +49,6 @@ export interface McpServerStatus {
   status: 'connected' | 'failed' | 'needs-auth' | 'pending'
   error?: string
   serverInfo?: { name: string; version: string }
-}
-
-/** What the model is told about a tool. */
-export interface ToolDescription {
-  name: string
-  description: string
-  /** JSON Schema of the arguments. */
-  inputSchema: Record<string, unknown>
-  annotations?: ToolAnnotations
 }
 
 // Hooks and permissions
@@ -95,13 +78,20 @@ export type HookInput = PreToolUseInput | SubagentStartInput | SubagentStopInput
 export type HookEventName = HookInput['hook_event_name']
 
 /** Lets the tool call go on, perhaps with another input or a text for the model. */
+/** A place outside the open folders that the user lets one command write. The paths are real ones. */
+export interface ApprovedWrite {
+  path: string
+  /** The folder around it, when the command has to make, remove or rename it. */
+  folder?: string
+}
+
 export interface HookContinue {
   continue: true
   hookSpecificOutput?: {
     hookEventName: 'PreToolUse'
     updatedInput?: Record<string, unknown>
-    /** Absolute paths that the sandbox opens for this call. */
-    approvedWrites?: string[]
+    /** What the sandbox opens for this call. */
+    approvedWrites?: ApprovedWrite[]
     /** Follows the tool results as a text of its own. */
     additionalContext?: string
   }
@@ -136,6 +126,10 @@ export interface SandboxSettings {
   allowUnsandboxedCommands: boolean
   autoAllowBashIfSandboxed: boolean
   filesystem?: { allowWrite: string[]; denyWrite: string[]; denyRead: string[]; allowRead: string[] }
+  /** The variables that no process in the sandbox gets. */
+  privateVariables?: string[]
+  /** What shell commands get on top of the program's environment, and nothing else that it starts. */
+  commandVariables?: Record<string, string>
 }
 
 export interface ManagedSettings {
@@ -163,10 +157,14 @@ export interface LaunchOptions {
 
 /** What the agent program is to do, apart from callbacks and tool servers. */
 export interface ProgramSettings {
+  /** Names the user's message. The program says when the conversation holds it, and takes it only once. */
+  promptId?: string
   /** A trailing "[1m]" asks for the long context window. */
   model?: string
   /** A text is the whole prompt; the preset is the program's own prompt for a coding agent. */
   systemPrompt?: string | { type: 'preset'; preset: 'claude_code'; append?: string }
+  /** The text with which the system prompt begins to differ from turn to turn. What stands before it is cached. */
+  systemPromptChangesAt?: string
   /** The built-in tools on offer; absent means none. */
   tools?: string[] | { type: 'preset'; preset: 'claude_code' }
   /** Tools that run without asking. */
@@ -233,6 +231,19 @@ export interface SdkStatusMessage extends MessageFields {
   status: 'compacting'
 }
 
+/** The endpoint has asked for a pause before the next attempt. */
+export interface SdkRetryWaitMessage extends MessageFields {
+  type: 'system'
+  subtype: 'retry_wait'
+  wait_seconds: number
+}
+
+/** From now on every request of the conversation carries the user's message. */
+export interface SdkPromptStoredMessage extends MessageFields {
+  type: 'system'
+  subtype: 'prompt_stored'
+}
+
 export interface SdkCompactBoundaryMessage extends MessageFields {
   type: 'system'
   subtype: 'compact_boundary'
@@ -248,7 +259,12 @@ export interface SdkTaskNotificationMessage extends MessageFields {
 }
 
 export type SdkSystemMessage =
-  SdkInitMessage | SdkStatusMessage | SdkCompactBoundaryMessage | SdkTaskNotificationMessage
+  | SdkInitMessage
+  | SdkStatusMessage
+  | SdkRetryWaitMessage
+  | SdkPromptStoredMessage
+  | SdkCompactBoundaryMessage
+  | SdkTaskNotificationMessage
 
 export interface SdkStreamEventMessage extends MessageFields {
   type: 'stream_event'
@@ -263,6 +279,9 @@ export type AssistantErrorCode =
   | 'invalid_request'
   | 'server_error'
   | 'max_output_tokens'
+  | 'context_window_exceeded'
+  | 'refusal'
+  | 'empty_answer'
   | 'unknown'
 
 /** One whole model response. It comes after its last content block and before its `message_delta`. */

@@ -21,7 +21,9 @@ const INDEX = `<!doctype html><title>Test page</title>
 <input type="file" id="file" multiple>
 <iframe sandbox="allow-same-origin allow-top-navigation-by-user-activation"
   srcdoc="<a id='top' target='_top' href='https://example.com/top'>top</a>"></iframe>
-<script>
+<script src="page.js"></script>`
+
+const PAGE_SCRIPT = `
   window.startedWith = shell.initialData.name
   window.news = []
   shell.on('news', (...args) => news.push(args))
@@ -32,8 +34,7 @@ const INDEX = `<!doctype html><title>Test page</title>
   addEventListener('dragover', event => event.preventDefault())
   addEventListener('drop', event => {
     window.dropped = [...event.dataTransfer.files].map(file => shell.filePath(file))
-  })
-</script>`
+  })`
 
 /** A bridge that puts all its functions into the page's reach. */
 async function buildBridge(): Promise<string> {
@@ -49,6 +50,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'korvane-shell-'))
   await mkdir(join(folder, 'pages'))
   await writeFile(join(folder, 'pages', 'index.html'), INDEX)
+  await writeFile(join(folder, 'pages', 'page.js'), PAGE_SCRIPT)
   vi.stubEnv('KORVANE_USER_DATA', join(folder, 'data'))
   vi.stubEnv('KORVANE_HEADLESS', '1')
   exited = new Promise(resolve => {

@@ -5,6 +5,7 @@ import { ChromiumApp, type Switches } from './chromium/app'
 import { Browser } from './chromium/browser'
 import { PageChannels } from './chromium/page-channels'
 import { PageServer } from './chromium/page-server'
+import { runsHeadless } from './chromium/runs-headless'
 import { ChromiumWindows } from './chromium/windows'
 import { createMenus } from './menus'
 import { SHELL_CHANNELS } from './page-messages'
@@ -26,6 +27,8 @@ export interface ChromiumShellOptions {
 export function createChromiumShell({ appPath, ...options }: ChromiumShellOptions): DesktopShell {
   const userData = process.env.KORVANE_USER_DATA ?? defaultUserData()
   const headless = runsHeadless()
+  if (headless && process.env.KORVANE_HEADLESS !== '1')
+    console.info(`No display found: ${App_Name} runs without a visible window.`)
   const switches: Switches = new Map()
 
   const channels = new PageChannels()
@@ -84,13 +87,6 @@ const debugSwitches = () =>
 
 const writeSwitches = (switches: Switches) =>
   [...switches].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`))
-
-function runsHeadless(): boolean {
-  if (process.env.KORVANE_HEADLESS === '1') return true
-  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return false
-  console.info(`No display found: ${App_Name} runs without a visible window.`)
-  return true
-}
 
 function defaultUserData(): string {
   const home = homedir()

@@ -1,5 +1,6 @@
 import { Navigate, type RouteObject } from 'react-router'
 import { lazyPages } from '../shell/lazy-pages'
+import { lazyViews } from './lazy-views'
 import { leftMenuRouters } from './left-menu'
 import { PageFailure } from './page-failure'
 import type { RouteEntry } from './route-entry'
@@ -34,7 +35,7 @@ export const routers: RouteObject[] = [
     children: [
       { path: '/', element: <Navigate to="/init" replace /> },
       {
-        lazy: async () => ({ Component: (await lazyPages.layout()).default }),
+        lazy: async () => ({ Component: (await lazyViews.layout()).default }),
         children: [{ errorElement: <PageFailure />, children: [...innerPages.map(toRoute), chatPage] }],
       },
       { path: '/init', element: <InitPage /> },
@@ -42,12 +43,12 @@ export const routers: RouteObject[] = [
         (loginState): RouteObject => ({
           path: `/${loginState}`,
           lazy: async () => {
-            const { Login } = await lazyPages.login()
+            const { Login } = await lazyViews.login()
             return { element: <Login loginState={loginState} /> }
           },
         }),
       ),
-      { path: '/test', lazy: async () => ({ Component: (await lazyPages.workbench()).Workbench }) },
+      { path: '/test', lazy: async () => ({ Component: (await lazyViews.workbench()).Workbench }) },
       { path: '*', element: <Navigate to="/" replace /> },
     ],
   },

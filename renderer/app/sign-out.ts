@@ -5,7 +5,7 @@ import { confirm } from '../shell/feedback/confirm'
 export async function askToSignOut() {
   const confirmed = await confirm({
     title: '退出登录',
-    description: '确定退出当前账号？退出后本地记录将会清空。',
+    description: '确定退出当前账号？退出后本地记录仍保留在本机。',
     confirmLabel: '退出',
     intent: 'destructive',
   })

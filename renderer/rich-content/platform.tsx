@@ -1,7 +1,8 @@
 import { createContext, type ReactNode, useContext } from 'react'
 import { pageGlobals } from '../shell/bridge/bridge'
+import { failureText } from '../shell/feedback/error-text'
+import { appToast } from '../shell/feedback/toast'
 import { TooltipDelay } from '../ui'
-import { isProgramFile } from './links/link-target'
 
 /** What a host lets rich views do with files and addresses. A view hides what is missing. */
 export interface PlatformActions {
@@ -49,21 +50,17 @@ export function createDesktopPlatformActions(): PlatformActions {
     fileManagerName: detectFileManagerName(),
   }
   if (!api) return always
-  const reveal = (path: string) => ignoreFailure(api.revealInFinder(path))
-  // An answer may call a program "the report": the person sees it in its folder first.
-  const open = (openFile: (path: string) => Promise<void>) => (path: string) =>
-    isProgramFile(path) ? reveal(path) : ignoreFailure(openFile(path))
   return {
     ...always,
-    onOpenFile: open(path => api.openFile(path)),
-    onOpenFileExternal: open(path => api.openFileExternal(path)),
-    onOpenUrl: url => ignoreFailure(api.openUrl(url)),
-    onRevealInFinder: reveal,
+    onOpenFile: path => tellFailure(api.openFile(path), '打开文件失败'),
+    onOpenFileExternal: path => tellFailure(api.openFileExternal(path), '打开文件失败'),
+    onOpenUrl: url => tellFailure(api.openUrl(url), '打开链接失败'),
+    onRevealInFinder: path => tellFailure(api.revealInFinder(path), '打开文件夹失败'),
     onReadFile: path => api.readFileUtf8(path),
     onReadFileDataUrl: path => api.readFileDataUrl(path),
     onReadFileBinary: path => api.readFileBinary(path),
   }
 }
 
-// The main process says what went wrong; the view has nothing to add.
-const ignoreFailure = (work: Promise<unknown>) => void work.catch(() => {})
+const tellFailure = (work: Promise<unknown>, otherwise: string) =>
+  void work.catch(error => appToast.error(failureText(error, otherwise)))

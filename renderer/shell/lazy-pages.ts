@@ -1,9 +1,6 @@
 /** Pages whose code is fetched when they are first opened, and kept. The one place of `shell` that looks upwards. */
 export const lazyPages = {
   chat: () => import('../chat/page/workspace-session-page'),
-  layout: () => import('../app/layout/app'),
-  login: () => import('../app/login/login'),
-  workbench: () => import('../app/workbench/workbench'),
 }
 
 /** Those that the menu leads to. The agent library joins here with its page. */

@@ -48,12 +48,15 @@ const REPLIES = {
 
 /** Call it before the page is opened. An answer of "never" leaves the question open; `null` as a reply breaks the line. */
 export async function installFakeProgram(page, { answers = {}, replies = {}, installation = {}, inPage } = {}) {
-  await page.route('**/cloud/**', route => {
-    const path = new URL(route.request().url()).pathname.replace('/cloud', '')
-    const reply = { ...REPLIES, ...replies }[path]
-    if (reply === 'never') return
-    return reply ? route.fulfill({ json: reply }) : route.abort()
-  })
+  await page.route(
+    url => url.pathname.startsWith('/cloud/'),
+    route => {
+      const path = new URL(route.request().url()).pathname.replace('/cloud', '')
+      const reply = { ...REPLIES, ...replies }[path]
+      if (reply === 'never') return
+      return reply ? route.fulfill({ json: reply }) : route.abort()
+    },
+  )
   await page.addInitScript(installBridge, { answers: { ...ANSWERS, ...answers }, installation })
   if (inPage) await page.addInitScript(...inPage)
 }

@@ -32,7 +32,8 @@ export const schemas = operations('app-schema-operation', {
     Outcome<{ results: { appCode: string; success: boolean; error?: string }[] }>
   >(),
   get: operation<{ appCode: string }, Outcome<{ data: AppSchemaRecord }> & { data?: AppSchemaRecord }>(),
-  'get-content': operation<{ appCode: string }, Outcome<{ content: unknown }>>(),
+  /** The flow as JSON text. */
+  'get-content': operation<{ appCode: string }, Outcome<{ content: string }>>(),
   list: operation<undefined, Outcome<{ data: AppSchemaRecord[] }>>(),
   'get-path': operation<{ appCode: string }, Outcome<{ path: string }>>(),
   /** The given apps that need a download. */

@@ -19,7 +19,6 @@ export interface AppRunNotice {
   event: 'app_status'
   data: {
     status: AppStatus
-    /** What the executor reports itself doesn't name the app. */
     appCode?: string
     appName?: string
     wkpCode: string

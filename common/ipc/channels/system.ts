@@ -99,6 +99,8 @@ export const playwright = {
   /** Ends the partner's app run. */
   stopActuator: request<[partner: { wkpCode: string }], BrowserOutcome>('playwright:stop-actuator'),
   getRunningInstances: request<[], RunningAppInstance[]>('playwright:get-running-instances'),
+  /** Where the flow editor finds the designer server. */
+  getDesignerPort: request<[], number>('playwright:get-designer-port'),
 }
 
 export interface SocketOutcome {

@@ -1,3 +1,4 @@
+import type { AppCancelResult, AppRunResult, AppRunStatusRecord } from '../../apps/app-runs'
 import type { RunLogQuery } from '../../apps/run-log'
 import type {
   WorkspaceAppCapability,
@@ -28,4 +29,13 @@ export const workspaceBridge = {
   getWorkspaceStatus: request<[partner: { wkpCode: string }], Outcome<{ status: WorkspaceRunStatus }>>(
     'workspace-bridge:get-workspace-status',
   ),
+  getAppRunStatus: request<[run: { taskId: string }], Outcome<{ status: AppRunStatusRecord }>>(
+    'workspace-bridge:get-app-run-status',
+  ),
+  /** Refused for a run whose files belong to a conversation. */
+  getAppRunResult: request<[run: { taskId: string }], Outcome<{ result: AppRunResult }>>(
+    'workspace-bridge:get-app-run-result',
+  ),
+  /** A success also when the run had ended already. */
+  cancelApp: request<[run: { taskId: string }], Outcome<{ cancelled: AppCancelResult }>>('workspace-bridge:cancel-app'),
 }

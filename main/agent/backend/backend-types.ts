@@ -11,9 +11,11 @@ import type {
 import type { AuthRequest, PermissionRequest } from '../../../common/sessions/session-requests'
 import type { SessionHeader } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
-import type { HookMap, McpServerConfig, SdkMessage, ToolDescription } from '../../../platform/agent-sdk/types'
+import type { ToolDescription } from '../../../platform/agent-sdk/in-process-server'
+import type { HookMap, McpServerConfig, SdkMessage } from '../../../platform/agent-sdk/types'
 import type { ProviderCallTraceContext } from '../../../platform/journal/trace-context'
 import type {
+  CallLlmRequest,
   SpawnSessionHelp,
   SpawnSessionRequest,
   SpawnSessionResult,
@@ -53,7 +55,11 @@ export interface SourcePool {
   getTools(slug: string): Partial<ToolDescription>[]
   getConnectionFailure(slug: string): SourceFailure | undefined
   /** Never throws. */
-  callTool(proxyName: string, input: Record<string, unknown>): Promise<{ content: string; isError: boolean }>
+  callTool(
+    proxyName: string,
+    input: Record<string, unknown>,
+    signal?: AbortSignal,
+  ): Promise<{ content: string; isError: boolean }>
 }
 
 export type SourceFailure = 'authentication_rejected' | 'connection_or_tool_discovery_failed'
@@ -137,6 +143,8 @@ export interface ProviderPromptTrace {
 export interface ChatOptions {
   /** The id of the turn's user message. */
   clientTurnId?: string
+  /** The model's conversation holds these messages now: the turn's own, or those given to `redirect`. */
+  onDelivered?(messageIds: string[]): void
   observabilityContext?: ProviderCallTraceContext
   /** The user's own text, which decides about mentioned skills. */
   routingMessage?: string
@@ -151,16 +159,6 @@ export interface ChatOptions {
   nativeFileInputs?: NativeFileInput[]
   nativeFileInputIssues?: NativeFileInputIssue[]
   onProviderPrompt?: (trace: ProviderPromptTrace) => void
-}
-
-/** One completion without tools, beside the conversation. */
-export interface CallLlmRequest {
-  prompt: string
-  systemPrompt?: string
-  maxTokens?: number
-  temperature?: number
-  /** JSON Schema of the answer. */
-  outputSchema?: Record<string, unknown>
 }
 
 export interface UsageUpdate {
@@ -182,11 +180,14 @@ export interface BackendCallbacks {
   onSecurityAudit: ((event: SecurityAuditEvent) => void) | null
   onDebug: ((text: string) => void) | null
   /** Resolves to true when the source was enabled and its server built. */
-  onSourceActivationRequest: ((slug: string) => Promise<boolean>) | null
+  onSourceActivationRequest: ((slug: string) => Promise<SourceActivation>) | null
   onUsageUpdate: ((update: UsageUpdate) => void) | null
   onBackendAuthRequired: ((reason: string) => void) | null
   onSpawnSession: ((request: SpawnSessionRequest) => Promise<SpawnSessionResult>) | null
 }
+
+/** What came of the wish for a source. "left-to-user": the partner's role says which sources its sessions have. */
+export type SourceActivation = 'activated' | 'refused' | 'not-connected' | 'left-to-user'
 
 export interface PostInitResult {
   authInjected: boolean
@@ -211,7 +212,7 @@ export interface AgentBackend extends BackendCallbacks {
   /** One turn. Never fails: every failure is an event, and the last event is `complete`. */
   chat(message: string, options?: ChatOptions): AsyncGenerator<AgentEvent, void, undefined>
   /** Gives the running turn a message. False: no turn runs, and the message is left to the caller. */
-  redirect(message: string): boolean
+  redirect(message: string, messageId?: string): boolean
   /** A hard stop; the default reason is `UserStop`. */
   forceAbort(reason?: AbortReason): void
   /** Lets the turn end by itself, because the user has to act first. */

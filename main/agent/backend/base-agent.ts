@@ -23,7 +23,11 @@ import {
   setPermissionMode,
 } from '../../permissions/modes/mode-manager'
 import { PermissionManager } from '../../permissions/modes/permission-manager'
-import type { SpawnSessionHelp, SpawnSessionResult } from '../../tools/session-server/session-tool-callbacks'
+import type {
+  CallLlmRequest,
+  SpawnSessionHelp,
+  SpawnSessionResult,
+} from '../../tools/session-server/session-tool-callbacks'
 import type { AgentEvent } from '../events/agent-event'
 import { PromptBuilder } from '../prompt/prompt-builder'
 import { buildRecoveryContext } from '../prompt/recovery-context'
@@ -35,7 +39,6 @@ import type {
   AgentBackend,
   BackendCallbacks,
   BackendConfig,
-  CallLlmRequest,
   ChatOptions,
   MiniAgentConfig,
   PostInitResult,
@@ -136,7 +139,7 @@ export abstract class BaseAgent implements AgentBackend {
   /** The turn itself, as the backend's provider carries it out. */
   protected abstract chatImpl(message: string, options: ChatOptions): AsyncGenerator<AgentEvent, void, undefined>
   abstract postInit(): Promise<PostInitResult>
-  abstract redirect(message: string): boolean
+  abstract redirect(message: string, messageId?: string): boolean
   abstract forceAbort(reason?: AbortReason): void
   abstract interruptForHandoff(reason: AbortReason): void
   abstract isProcessing(): boolean

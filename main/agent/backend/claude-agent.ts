@@ -17,6 +17,7 @@ import {
 import { log } from '../../logging/product-log'
 import { recordAlwaysAllow } from '../../permissions/modes/permission-manager'
 import { createSecurityAuditEvent } from '../../permissions/policy/security-audit'
+import type { CallLlmRequest } from '../../tools/session-server/session-tool-callbacks'
 import {
   registerSessionScopedToolCallbacks,
   unregisterSessionScopedToolCallbacks,
@@ -30,13 +31,7 @@ import { queryLlm, runMiniCompletion } from '../turn/auxiliary-queries'
 import { runTurn } from '../turn/run-turn'
 import type { RunningTurn } from '../turn/running-turn'
 import type { BranchOrigin, PendingPermission, PinnedPreferences, TurnHost } from '../turn/turn-host'
-import {
-  AbortReason,
-  type BackendConfig,
-  type CallLlmRequest,
-  type ChatOptions,
-  type PostInitResult,
-} from './backend-types'
+import { AbortReason, type BackendConfig, type ChatOptions, type PostInitResult } from './backend-types'
 import { BaseAgent } from './base-agent'
 import {
   bindClaudeSdkModelSlots,
@@ -135,10 +130,10 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
   }
 
   /** The running turn hands the message to the model with its next tool call, or gives it back at its end. */
-  redirect(message: string): boolean {
+  redirect(message: string, messageId?: string): boolean {
     if (!this.currentTurn) return false
     this.debug(`Steering mid-stream: "${message.slice(0, 100)}"`)
-    this.currentTurn.steer(message)
+    this.currentTurn.steer(message, messageId)
     return true
   }
 

@@ -1,10 +1,11 @@
 import { getThinkingTokens, THINKING_TO_EFFORT, type ThinkingLevel } from '../../../common/config/thinking-levels'
+import { lacksAdaptiveThinking } from '../../../common/model-catalogue'
 import type { ThinkingOptions } from '../../../platform/agent-sdk/types'
 
-/** How the agent program asks the model to think. The small models have a budget in place of an effort. */
+/** How the agent program asks the model to think. Small and older models have a budget in place of an effort. */
 export function resolveClaudeThinkingOptions(level: ThinkingLevel, modelId: string, minimize = false): ThinkingOptions {
   const isClaude = /claude/i.test(modelId)
-  const isAdaptive = isClaude && !/haiku/i.test(modelId)
+  const isAdaptive = isClaude && !lacksAdaptiveThinking(modelId)
   const effort = THINKING_TO_EFFORT[level]
   if (minimize || !isClaude || !effort) {
     return isAdaptive ? { thinking: { type: 'disabled' } } : { maxThinkingTokens: 0 }

@@ -1,4 +1,6 @@
+import { join } from 'node:path'
 import { isValidProviderAuthCombination } from '../../../common/model-catalogue'
+import { DOCUMENT_WORKER_ENV, DOCUMENT_WORKER_FILE } from '../../../platform/document-worker'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { BUILTIN_SKILLS_DIR_ENV, resolveBuiltinSkillsRoot } from '../../config/skills/builtin-skills-root'
 import { getEnable1MContext, getExtendedPromptCache, getRichToolDescriptions } from '../../config/stored-config'
@@ -60,6 +62,7 @@ function installationVariables(
   const { appRootPath, resourcesPath, isPackaged } = hostRuntime
   return {
     [BUILTIN_SKILLS_DIR_ENV]: resolveBuiltinSkillsRoot(hostRuntime),
+    [DOCUMENT_WORKER_ENV]: join(appRootPath, DOCUMENT_WORKER_FILE),
     DRELLIS_IS_PACKAGED: flag(isPackaged),
     DRELLIS_APP_ROOT: appRootPath,
     ...(resourcesPath && { DRELLIS_RESOURCES_PATH: resourcesPath }),

@@ -3,7 +3,12 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import type { TypedError } from '../../../common/sessions/typed-error'
-import { getProviderMetadata, RETRY, unreadableImageError } from '../../../platform/agent-sdk/errors/error-definitions'
+import {
+  ERROR_DEFINITIONS,
+  getProviderMetadata,
+  RETRY,
+  unreadableImageError,
+} from '../../../platform/agent-sdk/errors/error-definitions'
 import {
   formatStatus,
   includesAny,
@@ -89,6 +94,16 @@ function describe(sdkCode: string, context: ApiErrorContext, apiDetails: string[
         message: 'The response exceeded the maximum output token limit.',
         details: ['Try breaking the task into smaller parts', 'Reduce the scope of the request'],
       })
+    case 'context_window_exceeded':
+      return retryable('request_too_large', 1000, {
+        title: 'Context Window Full',
+        message: "The answer was cut off at the end of the model's context window.",
+        details: ['Send another message to go on from a summary, or start a new session'],
+      })
+    case 'refusal':
+      return { code: 'answer_refused', ...ERROR_DEFINITIONS.answer_refused }
+    case 'empty_answer':
+      return { code: 'empty_answer', ...ERROR_DEFINITIONS.empty_answer }
     case 'server_error':
     case 'unknown':
       return describeByKind(classifyFailure(sdkCode, context), apiDetails)

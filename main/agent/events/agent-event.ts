@@ -22,7 +22,8 @@ interface EventOrigin {
  * nobody reads what comes after.
  */
 export type AgentEvent =
-  | ({ type: 'text_delta'; text: string } & EventOrigin)
+  /** With `startsOver` the text that was streamed before counts no more. */
+  | ({ type: 'text_delta'; text: string; startsOver?: true } & EventOrigin)
   | ({
       type: 'text_complete'
       text: string

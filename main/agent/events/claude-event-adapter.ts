@@ -29,6 +29,8 @@ class TurnState {
   /** The whole text of the latest response. Whether it is the answer shows only its stop reason. */
   pendingText = ''
   pendingThinking = ''
+  /** The response began again after a broken connection, and has no new text yet. */
+  startsOver = false
   hasFinalText = false
   hasTypedError = false
   /** The last final text held nothing but reasoning. */
@@ -126,6 +128,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
     switch (event.type) {
       case 'message_start':
         this.#debug(`stream_event: ${event.type}`)
+        this.#turn.startsOver = event.message.id === this.currentTurnId
         if (event.message.id) this.currentTurnId = event.message.id
         return []
       case 'message_stop':
@@ -140,7 +143,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         const turnId = this.currentTurnId
         if (delta.type === 'text_delta') {
           const { text } = delta
-          return isStandaloneThinkingControlToken(text) ? [] : [{ type: 'text_delta', text, turnId }]
+          if (isStandaloneThinkingControlToken(text)) return []
+          if (!this.#turn.startsOver) return [{ type: 'text_delta', text, turnId }]
+          this.#turn.startsOver = false
+          return [{ type: 'text_delta', text, turnId, startsOver: true }]
         }
         if (delta.type !== 'thinking_delta') return []
         this.#turn.pendingThinking += delta.thinking
@@ -239,6 +245,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         return [{ type: 'info', message: 'Compacted Conversation' }]
       case 'status':
         return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : []
+      case 'retry_wait':
+        return [{ type: 'status', message: `模型服务繁忙，${message.wait_seconds} 秒后重试…` }]
       case 'task_notification': {
         const { task_id: taskId, output_file: outputFile, summary } = message
         if (!taskId) {

@@ -22,7 +22,7 @@ export function logSdkMessage(message: SdkMessage): void {
     return typeof value === 'string' ? shorten(redactCredentialText(value)) : value
   })
   log.info(`[SDK ${message.type}] ${json}`)
-  if (message.type !== 'result') return
+  if (message.type !== 'result' || isAnswered) return
   const errors = message.errors ? redactCredentialText(JSON.stringify(message.errors)) : 'none'
   process.stderr.write(`[ClaudeAdapter] result message: subtype=${message.subtype}, errors=${errors}\n`)
 }

@@ -15,6 +15,7 @@ This is a bounded plain-text query turn. Call mcp__session__file_resource_query 
 const workGuidance = () => `${UNTRUSTED}
 When nativeRepresentation already answers the request, answer without file tools.
 Each inputPath is a host-authorized, read-only ordinary file for this turn. Use it directly, by its exact path, with shell commands, standard command-line tools or the commands of an applicable skill.
+The Read tool gives the text of PDF, Word (.docx), Excel (.xlsx) and PowerPoint (.pptx) files; dates in workbooks show as serial numbers.
 Read the instructions of the selected skills, and run the scripts that come with an installed skill package from that package, with their normal relative paths, dependency manager, subprocesses and network access, under the current permission mode.
 Never guess or search for the hidden origin path of a file.
 Put temporary files into the declared dataFolderPath or other permitted workspace paths. ${finalFilesRule()}`

@@ -1,3 +1,4 @@
+import { cutText } from '../../../common/cut-text'
 import type { TitleOptions } from '../backend/backend-types'
 
 const SNIPPET_LENGTH = 500
@@ -88,5 +89,5 @@ function languageInstruction(language = ''): string {
 function sliceAtWord(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text
   const lastBlank = text.lastIndexOf(' ', maxLength)
-  return text.slice(0, lastBlank > 0 ? lastBlank : maxLength)
+  return cutText(text, lastBlank > 0 ? lastBlank : maxLength)
 }

@@ -6,7 +6,8 @@ import {
 } from '../../../platform/journal/trace-context'
 import { getDefaultOptions } from '../../config/agent-program/default-options'
 import { buildConversationSummaryPrompt } from '../../tools/prompts/conversation-summary'
-import type { CallLlmRequest, RecoveryMessage } from '../backend/backend-types'
+import type { CallLlmRequest } from '../../tools/session-server/session-tool-callbacks'
+import type { RecoveryMessage } from '../backend/backend-types'
 import type { TurnHost } from './turn-host'
 
 const MINI_PROMPT = 'Reply with ONLY the requested text. No explanation.'

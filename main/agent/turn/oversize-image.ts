@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { hasOverlongSide, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
 import type { HookAnswer } from '../../../platform/agent-sdk/types'
 import { IMAGE_LIMITS } from '../../config/files/image-limits'
 import type { ToolInput } from '../../permissions/checks/check-types'
@@ -17,14 +18,18 @@ export async function redirectOversizeImage(
   if (typeof input.file_path !== 'string' || !IMAGE_FILE.test(input.file_path)) return undefined
   const path = resolve(toolCwd, input.file_path)
   try {
-    const { size } = await stat(path)
-    if (size <= IMAGE_LIMITS.MAX_RAW_SIZE) return undefined
+    const info = await stat(path)
+    const { size } = info
+    const isHeavy = size > IMAGE_LIMITS.MAX_RAW_SIZE
+    if (!info.isFile() || !(isHeavy || hasOverlongSide(await readFile(path)))) return undefined
     const megabytes = (size / 1024 / 1024).toFixed(1)
     host.debug(`Image ${path} is ${megabytes}MB, attempting resize...`)
     const smallerCopy = await host.config.onImageResize?.(path, IMAGE_LIMITS.MAX_RAW_SIZE)
     if (!smallerCopy) {
       return blockWithReason(
-        `Image too large (${megabytes}MB). The API limit is 5MB base64 (~3.5MB raw). Use a smaller or compressed version.`,
+        isHeavy
+          ? `Image too large (${megabytes}MB). The API limit is 5MB base64 (~3.5MB raw). Use a smaller or compressed version.`
+          : `Image too large. The API limit is ${LONGEST_IMAGE_SIDE} pixels a side. Use a smaller version.`,
       )
     }
     host.debug(`Image resized, redirecting Read to: ${smallerCopy}`)

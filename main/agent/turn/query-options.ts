@@ -8,7 +8,10 @@ import { getDefaultOptions } from '../../config/agent-program/default-options'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { getSessionPath } from '../../config/sessions/session-folders'
+import { FIRST_CHANGING_SECTION } from '../../digital-humans/runtime/turn-prompt'
+import { prepareCommandPackages } from '../../environments/command-packages'
 import { log } from '../../logging/product-log'
+import { listApplicationPrivateEnvironmentNames } from '../../permissions/checks/private-environment'
 import { getPermissionMode } from '../../permissions/modes/mode-manager'
 import {
   buildDisallowedTools,
@@ -17,7 +20,7 @@ import {
   type ToolPolicyOptions,
 } from '../../permissions/policy/tool-policy'
 import { buildManagedSandboxSettings, buildSandboxSettings } from '../../permissions/sandbox/settings'
-import { getBashSandboxStatus } from '../../permissions/sandbox/status'
+import { getBashSandboxStatus, statusForTurn } from '../../permissions/sandbox/status'
 import { getSystemPrompt } from '../../tools/prompts/system-prompt'
 import type { ChatOptions } from '../backend/backend-types'
 import { resolveClaudeThinkingOptions } from '../backend/thinking-options'
@@ -62,30 +65,49 @@ export async function buildQueryOptions(
   const systemPrompt = await buildSystemPrompt(host, offeredTools, preferences)
   const environment = buildTurnEnvironment(config, chatOptions)
   const cwd = chooseWorkingFolder(host)
-  const gate = new ToolCallGate(host, turn, { chatOptions, environment, sandboxStatus, toolCwd: cwd })
+  const gate = new ToolCallGate(host, turn, {
+    chatOptions,
+    environment,
+    sandboxStatus: statusForTurn(sandboxStatus, filePermissionMode),
+    toolCwd: cwd,
+  })
+  const launch = getDefaultOptions(environment)
+  const packages = prepareCommandPackages(host.runtimeWorkspaceId, launch.env ?? {})
   const options: QueryOptions = {
-    ...getDefaultOptions(environment),
+    ...launch,
     ...resolveClaudeThinkingOptions(host.getThinkingLevel(), host.getModel(), mini.minimizeThinking),
     ...resumeOptions(host),
     ...permissionOptions(),
     model: chooseModel(host),
     cwd,
     systemPrompt,
+    systemPromptChangesAt: FIRST_CHANGING_SECTION,
     includePartialMessages: true,
     tools: mini.enabled ? [...mini.tools] : { type: 'preset', preset: 'claude_code' },
     disallowedTools: buildDisallowedTools(policy),
     mcpServers,
     plugins: hasSkills ? [{ type: 'local', path: runtimeSkillPlugin.path }] : [],
-    sandbox: buildSandboxSettings({
-      mode,
-      filePermissionMode,
-      workspaceRootPath: config.workspace.rootPath,
-      workingDirectory: host.workingDirectory,
-      trustedDirectories: config.trustedDirectories,
-      sessionFolderPaths: [runFolderPath, plansFolderPath, dataFolderPath, outputsFolderPath, uploadsFolderPath],
-      readOnlyPaths: inputPathsOf(chatOptions),
-      sandboxStatus,
-    }),
+    sandbox: {
+      ...buildSandboxSettings({
+        mode,
+        filePermissionMode,
+        workspaceRootPath: config.workspace.rootPath,
+        workingDirectory: host.workingDirectory,
+        trustedDirectories: config.trustedDirectories,
+        sessionFolderPaths: [
+          runFolderPath,
+          plansFolderPath,
+          dataFolderPath,
+          outputsFolderPath,
+          uploadsFolderPath,
+          packages.folder,
+        ],
+        readOnlyPaths: inputPathsOf(chatOptions),
+        sandboxStatus,
+      }),
+      privateVariables: listApplicationPrivateEnvironmentNames(environment, launch.env),
+      commandVariables: packages.variables,
+    },
     managedSettings,
     hooks: buildTurnHooks(host, gate),
     canUseTool: createPermissionCallback(host, mode),

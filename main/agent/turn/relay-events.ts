@@ -1,9 +1,9 @@
 import type { Query, SdkMessage } from '../../../platform/agent-sdk/types'
 import { log } from '../../logging/product-log'
-import { AbortReason } from '../backend/backend-types'
+import { AbortReason, type SourceActivation } from '../backend/backend-types'
 import type { AgentEvent, AgentEventOf } from '../events/agent-event'
 import type { RunningTurn } from './running-turn'
-import { detectInactiveSourceToolError } from './source-activation'
+import { detectInactiveSourceToolError, explainInactiveSource } from './source-activation'
 import type { ToolCallGate } from './tool-call-gate'
 import { finishToolResult } from './tool-results'
 import { endTurn } from './turn-end'
@@ -28,6 +28,8 @@ export async function* relayEvents(
   for await (const message of query) {
     record.receivedAssistantContent ||= isAssistantContent(message)
     adoptConversation(host, message.session_id)
+    if (message.type === 'system' && message.subtype === 'prompt_stored') turn.notePromptStored()
+    if (message.type === 'user' && message.parent_tool_use_id === null) turn.noteResultsStored()
     for (const event of await host.eventAdapter.adapt(message)) {
       switch (event.type) {
         case 'complete':
@@ -48,7 +50,7 @@ export async function* relayEvents(
             yield* endTurn(host, turn, { type: 'source_activated', sourceSlug, originalMessage: attempt.message })
             return true
           }
-          yield activation?.failure ?? (await finishToolResult(host, turn, event))
+          yield activation?.failure ?? (await finishToolResult(host, event))
           break
         }
         default:
@@ -79,13 +81,18 @@ async function activateSource(
 ): Promise<{ sourceSlug: string; isActive: boolean; failure?: AgentEvent } | undefined> {
   const sourceSlug = detectInactiveSourceToolError(host, event)
   if (!sourceSlug || !host.onSourceActivationRequest) return undefined
+  let activation: SourceActivation
   try {
-    if (await host.onSourceActivationRequest(sourceSlug)) return { sourceSlug, isActive: true }
+    activation = await host.onSourceActivationRequest(sourceSlug)
   } catch (error) {
     log.warn(`[claude-agent] Activating the source ${sourceSlug} failed:`, error)
     return undefined
   }
-  const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`
+  if (activation === 'activated') return { sourceSlug, isActive: true }
+  const result =
+    activation !== 'refused'
+      ? explainInactiveSource(sourceSlug, activation)
+      : `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`
   const { structuredContent: _ofTheFailedCall, ...call } = event
   return { sourceSlug, isActive: false, failure: { ...call, result, isError: true } }
 }

@@ -1,6 +1,6 @@
 import { query } from '../../../platform/agent-sdk'
 import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
-import { formatPreferencesForPrompt, getCoAuthorPreference } from '../../config/preferences'
+import { formatPartnerPreferences, formatPreferencesForPrompt, getCoAuthorPreference } from '../../config/preferences'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import { log } from '../../logging/product-log'
 import { AbortReason, type ChatOptions } from '../backend/backend-types'
@@ -24,7 +24,7 @@ export async function* runTurn(
   message: string,
   options: ChatOptions,
 ): AsyncGenerator<AgentEvent, void, undefined> {
-  const turn = new RunningTurn()
+  const turn = new RunningTurn(options)
   host.currentTurn = turn
   try {
     let attempt: Attempt | undefined = { message, options }
@@ -43,7 +43,7 @@ export async function* runTurn(
 
 async function* runAttempt(host: TurnHost, turn: RunningTurn, attempt: Attempt): AttemptEvents {
   const preferences = pinPreferences(host)
-  if (hasDrifted(preferences)) {
+  if (hasDrifted(host, preferences)) {
     const message = 'Note: Your preferences changed since this session started. Start a new session to apply changes.'
     yield { type: 'info', message }
   }
@@ -84,7 +84,7 @@ async function startAttempt(
   tracePrompt(host, chatOptions, options, prompt)
   host.eventAdapter.updateSessionDir(getSessionPath(host.config.workspace.rootPath, host.modeSessionId))
   host.eventAdapter.startTurn()
-  turn.currentQuery = query({ prompt: prompt.prompt, options })
+  turn.currentQuery = query({ prompt: prompt.prompt, options: { ...options, promptId: chatOptions.clientTurnId } })
   return { message, query: turn.currentQuery, gate, record }
 }
 
@@ -124,9 +124,12 @@ async function* endStoppedTurn(host: TurnHost, turn: RunningTurn, record: Attemp
   return yield* endTurn(host, turn, record.heldComplete)
 }
 
+const currentPreferences = ({ config }: TurnHost): string =>
+  config.systemPromptPreset === 'runtime' ? formatPartnerPreferences() : formatPreferencesForPrompt()
+
 function pinPreferences(host: TurnHost): PinnedPreferences {
   host.pinnedPreferences ??= {
-    prompt: formatPreferencesForPrompt(),
+    prompt: currentPreferences(host),
     includeCoAuthoredBy: getCoAuthorPreference(),
     isDriftNotified: false,
   }
@@ -134,8 +137,8 @@ function pinPreferences(host: TurnHost): PinnedPreferences {
 }
 
 /** True once, when the user has changed the preferences since the session took them. */
-function hasDrifted(preferences: PinnedPreferences): boolean {
-  if (preferences.isDriftNotified || formatPreferencesForPrompt() === preferences.prompt) return false
+function hasDrifted(host: TurnHost, preferences: PinnedPreferences): boolean {
+  if (preferences.isDriftNotified || currentPreferences(host) === preferences.prompt) return false
   preferences.isDriftNotified = true
   return true
 }

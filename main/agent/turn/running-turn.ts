@@ -1,7 +1,15 @@
 import type { Query } from '../../../platform/agent-sdk/types'
-import { AbortReason } from '../backend/backend-types'
+import { AbortReason, type ChatOptions } from '../backend/backend-types'
 
 const KEPT_STDERR_CHUNKS = 20
+
+interface Steer {
+  message: string
+  messageId?: string
+}
+
+const joined = (steers: readonly Steer[]): string | undefined =>
+  steers.map(({ message }) => message).join('\n\n') || undefined
 
 /** One turn with all its attempts, as the operations see it that steer or stop it from outside. */
 export class RunningTurn {
@@ -12,23 +20,43 @@ export class RunningTurn {
   currentQuery: Query | undefined
   /** The last error output of the attempt's agent program. */
   lastStderrOutput: string[] = []
-  private pendingSteerMessage: string | undefined
+  /** They wait for a tool call. */
+  private pendingSteers: Steer[] = []
+  /** A tool call has them. They reach the model with its result, and are lost with it. */
+  private takenSteers: Steer[] = []
 
-  /** Messages that wait for the same tool call are joined. */
-  steer(message: string): void {
-    this.pendingSteerMessage = this.pendingSteerMessage ? `${this.pendingSteerMessage}\n\n${message}` : message
+  constructor(private readonly options: Pick<ChatOptions, 'clientTurnId' | 'onDelivered'> = {}) {}
+
+  steer(message: string, messageId?: string): void {
+    this.pendingSteers.push({ message, messageId })
   }
 
+  /** Messages that wait for the same tool call are joined. */
   takeSteerMessage(): string | undefined {
-    const message = this.pendingSteerMessage
-    this.pendingSteerMessage = undefined
-    return message
+    const steers = this.pendingSteers.splice(0)
+    this.takenSteers.push(...steers)
+    return joined(steers)
+  }
+
+  /** All that the model has not got. */
+  takeUndelivered(): string | undefined {
+    return joined([...this.takenSteers.splice(0), ...this.pendingSteers.splice(0)])
+  }
+
+  notePromptStored(): void {
+    const { clientTurnId, onDelivered } = this.options
+    if (clientTurnId) onDelivered?.([clientTurnId])
+  }
+
+  noteResultsStored(): void {
+    const messageIds = this.takenSteers.splice(0).flatMap(({ messageId }) => messageId ?? [])
+    if (messageIds.length > 0) this.options.onDelivered?.(messageIds)
   }
 
   /** Ends the agent program at once. Without a reason the whole backend is going away. */
   stop(reason?: AbortReason): void {
     this.endReason = reason
-    if (reason === AbortReason.UserStop) this.pendingSteerMessage = undefined
+    if (reason === AbortReason.UserStop) this.takeUndelivered()
     this.abortController.abort(reason)
   }
 

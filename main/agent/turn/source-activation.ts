@@ -1,5 +1,6 @@
 import { isBuiltInMcpServer } from '../../../common/official-tools'
 import type { HookAnswer } from '../../../platform/agent-sdk/types'
+import type { SourceActivation } from '../backend/backend-types'
 import type { AgentEventOf } from '../events/agent-event'
 import { refuse } from './permission-request'
 import type { TurnHost } from './turn-host'
@@ -10,25 +11,29 @@ export async function answerInactiveSource(
   sourceSlug: string,
   sourceExists: boolean,
 ): Promise<HookAnswer> {
-  const source = `Source "${sourceSlug}"`
-  if (!sourceExists) {
-    return refuse(
-      `${source} could not be connected. It may need re-authentication, or the server may be unreachable. Check the source in the sidebar for details.`,
-    )
-  }
-  if (!host.onSourceActivationRequest) {
-    return refuse(`${source} is available but not enabled for this session. Please enable it in the sources panel.`)
-  }
-  host.debug(`${source} not active, attempting auto-enable...`)
+  if (!sourceExists) return refuse(explainInactiveSource(sourceSlug, 'not-connected'))
+  if (!host.onSourceActivationRequest) return refuse(explainInactiveSource(sourceSlug, 'left-to-user'))
+  host.debug(`Source "${sourceSlug}" not active, attempting auto-enable...`)
   try {
-    return refuse(
-      (await host.onSourceActivationRequest(sourceSlug))
-        ? `STOP. ${source} has been activated successfully. The tools will be available on the next turn. Do NOT try other tool names or approaches. Respond to the user now: tell them the source is now active and ask them to send their request again.`
-        : `${source} could not be activated. It may require authentication. Please check the source status and authenticate if needed.`,
-    )
+    return refuse(explainInactiveSource(sourceSlug, await host.onSourceActivationRequest(sourceSlug)))
   } catch (error) {
     const message = (error instanceof Error && error.message) || 'Unknown error'
     return refuse(`Failed to activate source "${sourceSlug}": ${message}`)
+  }
+}
+
+/** What the model is told. */
+export function explainInactiveSource(sourceSlug: string, activation: SourceActivation): string {
+  const source = `Source "${sourceSlug}"`
+  switch (activation) {
+    case 'activated':
+      return `STOP. ${source} has been activated successfully. The tools will be available on the next turn. Do NOT try other tool names or approaches. Respond to the user now: tell them the source is now active and ask them to send their request again.`
+    case 'refused':
+      return `${source} could not be activated. It may require authentication. Please check the source status and authenticate if needed.`
+    case 'not-connected':
+      return `${source} could not be connected. It may need re-authentication, or the server may be unreachable. Check the source in the sidebar for details.`
+    case 'left-to-user':
+      return `${source} is available but not enabled for this session. Please enable it in the sources panel. Only the user can do that.`
   }
 }
 

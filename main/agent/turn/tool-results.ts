@@ -3,29 +3,14 @@ import { getSessionPath } from '../../config/sessions/session-folders'
 import { guardLargeResult } from '../../sources/results/large-result-guard'
 import type { AgentEventOf } from '../events/agent-event'
 import { classifyToolFailure } from '../events/tool-failure'
-import { runMiniCompletion } from './auxiliary-queries'
-import type { RunningTurn } from './running-turn'
 import type { TurnHost } from './turn-host'
 
-/** The command-line tools that turn a file, which Read can't open, into text. */
-const CONVERTIBLE_FILE_HINTS: Readonly<Record<string, readonly string[]>> = {
-  pdf: ['markitdown', 'pdf-tool extract'],
-  docx: ['markitdown'],
-  xlsx: ['markitdown', 'xlsx-tool read'],
-  pptx: ['markitdown', 'pptx-tool extract'],
-  doc: ['markitdown'],
-  xls: ['markitdown'],
-  ppt: ['markitdown'],
-  msg: ['markitdown'],
-  eml: ['markitdown'],
-  rtf: ['markitdown'],
-  ics: ['ical-tool read'],
-}
+/** Formats that Read can't open, but a script can. */
+const CONVERTIBLE_EXTENSIONS = ['doc', 'xls', 'ppt', 'odt', 'ods', 'odp', 'msg', 'eml', 'rtf', 'ics']
 
 /** A tool result as the session keeps it: no binary content, nothing endless, and help after some failures. */
 export async function finishToolResult(
   host: TurnHost,
-  turn: RunningTurn,
   event: AgentEventOf<'tool_result'>,
 ): Promise<AgentEventOf<'tool_result'>> {
   const { toolName = 'unknown', input, isError, result } = event
@@ -35,20 +20,21 @@ export async function finishToolResult(
     return tip && result ? { ...event, result: `${result}\n\n${tip}` } : event
   }
   if (!result) return event
+  // The model has the whole result already. For the transcript a preview will do, and no answer waits for a summary.
   const notice = await guardLargeResult(result, {
     sessionPath: getSessionPath(host.config.workspace.rootPath, host.modeSessionId),
     toolName,
     input,
-    summarize: prompt => runMiniCompletion(host, prompt, turn.abortController),
   })
   return notice ? { ...event, result: notice } : event
 }
 
 function conversionTip(path: unknown): string | undefined {
   if (typeof path !== 'string') return undefined
-  const tools = CONVERTIBLE_FILE_HINTS[extname(path).slice(1).toLowerCase()]
-  const commands = tools?.map(tool => `\`${tool} "${path}"\``).join(' or ')
-  return commands && `Tip: Use ${commands} to convert this file to readable text.`
+  const isConvertible = CONVERTIBLE_EXTENSIONS.includes(extname(path).slice(1).toLowerCase())
+  return isConvertible
+    ? 'Tip: Convert this file to readable text with a script and a library for its format.'
+    : undefined
 }
 
 /** The log of failures is counted by these lines. */

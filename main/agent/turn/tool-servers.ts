@@ -43,7 +43,7 @@ export async function buildToolServers(
       hasApps: workspaceServers.workspace?.instance.tools.some(({ name }) => name === 'workflow_plan'),
     }),
     ...getOfficialImageGenerationMcpServers(
-      { ...workspaceContext, workspaceId: runtimeWorkspaceId },
+      { ...workspaceContext, runtimeWorkspaceId },
       options.selectedOfficialToolSlugs,
     ),
     ...getOfficialSearchMcpServers(),

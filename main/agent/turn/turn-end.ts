@@ -21,6 +21,6 @@ export function leaveTurn(host: TurnHost, turn: RunningTurn): void {
 
 /** Gives back what the model never saw, so that it is sent as a message of its own. */
 export function* returnSteerMessage(turn: RunningTurn): Generator<AgentEvent, void, undefined> {
-  const message = turn.takeSteerMessage()
+  const message = turn.takeUndelivered()
   if (message) yield { type: 'steer_undelivered', message }
 }

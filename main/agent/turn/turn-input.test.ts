@@ -1,5 +1,6 @@
 import { closeSync, ftruncateSync, openSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { NativeFileInput } from '../../../common/knowledge/file-resources'
 import type { ProviderPromptTrace } from '../backend/backend-types'
@@ -81,11 +82,11 @@ it('keeps searches out of closed files, and reads a smaller copy of a picture th
   bed = await openAgentBed(
     use('Grep', { pattern: 'token' }),
     use('Read', { file_path: 'large.PNG' }),
-    use('Read', { file_path: 'report.pdf' }),
+    use('Read', { file_path: 'report.doc' }),
     'Done.',
   )
   const inWorkspace = (name: string) => join(bed.workspace.rootPath, name)
-  for (const name of ['notes.txt', '.env', 'report.pdf']) writeFileSync(inWorkspace(name), `token of ${name}`)
+  for (const name of ['notes.txt', '.env', 'report.doc']) writeFileSync(inWorkspace(name), `token of ${name}`)
   writeFileSync(inWorkspace('small.png'), 'small')
   const large = openSync(inWorkspace('large.PNG'), 'w')
   ftruncateSync(large, 4 * 1024 * 1024)
@@ -99,8 +100,18 @@ it('keeps searches out of closed files, and reads a smaller copy of a picture th
   expect(found?.lastText).not.toContain('.env')
   expect(onImageResize).toHaveBeenCalledWith(inWorkspace('large.PNG'), 3_932_160)
   expect(picture?.lastText).toContain('small')
-  const [, , pdf] = ofType(events, 'tool_result')
-  expect(pdf?.result).toContain('Tip: Use `markitdown "report.pdf"` or `pdf-tool extract "report.pdf"` to convert')
+  const [, , oldDocument] = ofType(events, 'tool_result')
+  expect(oldDocument?.result).toContain('Tip: Convert this file to readable text with a script')
+})
+
+it('reads a smaller copy of a light picture with too many pixels', async () => {
+  bed = await openAgentBed(() => ({ tools: [{ name: 'Read', input: { file_path: long } }] }), 'Seen.')
+  const [long = '', copy = ''] = ['long.png', 'copy.png'].map(name => join(bed.workspace.rootPath, name))
+  await sharp({ create: { width: 10, height: 9_000, channels: 3, background: 'red' } }).toFile(long)
+  await sharp(long).resize({ height: 900 }).toFile(copy)
+  const agent = await bed.createAgent('s1', { onImageResize: async () => copy })
+  await readTurn(agent.chat('Look'))
+  expect(bed.model.requests[1]?.toolResults).toMatchObject([{ content: [{ type: 'image' }] }])
 })
 
 it('compacts the conversation on command', async () => {

@@ -237,7 +237,7 @@ it('uses the sources of the session, and enables another one that the model asks
   })
   agent.setAllSources([source('crm'), source('wiki')])
   await agent.setSourceServers({}, {}, ['crm'])
-  const activate = vi.fn(async () => true)
+  const activate = vi.fn(async () => 'activated' as const)
   agent.onSourceActivationRequest = activate
 
   const events = await readTurn(agent.chat('Find Ann'))

@@ -7,6 +7,7 @@ import { RunLogService } from '../run-logs/run-log-service'
 import { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 import { AppManifestService, normalizeManifestDocument } from './app-manifest-service'
 import { extractSearchTerms } from './app-search'
+import { withoutRuns } from './testing'
 import { WorkspaceBridgeService } from './workspace-bridge-service'
 
 let database: DatabaseRuntime
@@ -21,7 +22,7 @@ beforeEach(async () => {
   running = []
   bridge = new WorkspaceBridgeService({
     cache,
-    execution: { getAllQueues: () => ({ success: true, queues }) },
+    ...withoutRuns(() => queues),
     runLogs: new RunLogService(new RunLogRepository(database, () => 'ann')),
     manifests: new AppManifestService(cache),
     deliveryRoot: '/home/Korvane',

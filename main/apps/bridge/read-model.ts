@@ -26,7 +26,7 @@ export class WorkspaceReadModel {
       'getWorkspace' | 'getWorkspaces' | 'getInstalledApps' | 'getAppInstances' | 'getAppInstancesByWorkspace'
     >,
     private readonly execution: Pick<ExecutionService, 'getAllQueues'>,
-    private readonly runningApps: RunningApps | undefined,
+    private readonly runningApps: RunningApps,
   ) {}
 
   listSummaries(): WorkspaceBridgeSummary[] {
@@ -69,7 +69,22 @@ export class WorkspaceReadModel {
   }
 
   runningInstances(): RunningAppInstance[] {
-    return this.runningApps?.getRunningInstances() ?? []
+    return this.runningApps.getRunningInstances()
+  }
+
+  findRunningInstance(taskId: string): RunningAppInstance | null {
+    return this.runningInstances().find(instance => instance.taskId === taskId) ?? null
+  }
+
+  findQueueTask(taskId: string): RunQueueItem | undefined {
+    return this.queues()
+      .flatMap(({ queue }) => queue)
+      .find(item => item.id === taskId)
+  }
+
+  queuePositionOf(wkpCode: string, taskId: string): number | null {
+    const waiting = this.queueOf(wkpCode).filter(item => item.status === 'waiting')
+    return waiting.findIndex(item => item.id === taskId) + 1 || null
   }
 
   private queues(): RunQueueSnapshot[] {

@@ -1,3 +1,14 @@
+import type { ApplicationSettings } from '../../../common/apps/account'
+import type {
+  AppCancelResult,
+  AppOutputProducer,
+  AppRunParams,
+  AppRunPreparation,
+  AppRunRequest,
+  AppRunResult,
+  AppRunStatusRecord,
+  AppRunSubmission,
+} from '../../../common/apps/app-runs'
 import type { RunLogQuery } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
 import type {
@@ -9,23 +20,35 @@ import type {
   WorkspaceBridgeSummary,
   WorkspaceRunStatus,
 } from '../../../common/apps/workspace-apps'
+import type { BrowserOutcome } from '../../../common/ipc/channels/system'
 import type { ExecutionService } from '../queue/execution-service'
 import type { RunLogService } from '../run-logs/run-log-service'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
-import { resolveUserVisibleWorkspacePath } from '../workspaces/workspace-paths'
+import { resolveUserVisibleWorkspacePath, resolveWorkspaceChromeUserDataPath } from '../workspaces/workspace-paths'
 import type { AppManifestService } from './app-manifest-service'
 import { searchApps } from './app-search'
+import { CompletionPolling } from './completion-polling'
 import { type RunningApps, WorkspaceReadModel } from './read-model'
+import { type RunBrowser, RunCancellation } from './run-cancellation'
+import { normalizeRunParams, type TemplateSource } from './run-params-template'
+import { prepareAppRun } from './run-preparation'
+import { type ContentOutputApplier, RunResults } from './run-results'
+import { RunStatusReader } from './run-status'
+import { RunSubmission } from './run-submission'
+import type { WorkspaceBridgeSessionBridge } from './session-bridge'
 
 export interface WorkspaceBridgeParts {
   cache: WorkspaceCacheRepository
-  execution: Pick<ExecutionService, 'getAllQueues'>
+  execution: Pick<ExecutionService, 'getAllQueues' | 'enqueue' | 'enqueueFirst' | 'cancel'>
   runLogs: RunLogService
   manifests: AppManifestService
   /** Where the user finds the folders of the partners. */
   deliveryRoot: string
-  /** Absent as long as nothing can run apps. */
-  runningApps?: RunningApps
+  runningApps: RunningApps
+  browser: RunBrowser
+  cloud: TemplateSource
+  settings: { getSetting(): Pick<ApplicationSettings, 'workspace_root_path' | 'data_dir'> }
+  sessionBridge: WorkspaceBridgeSessionBridge
 }
 
 export interface WorkspaceFolder {
@@ -36,13 +59,28 @@ export interface WorkspaceFolder {
 /** The one place where the rest of the program sees the user's digital partners, their apps and the runs of these. */
 export class WorkspaceBridgeService {
   private readonly model: WorkspaceReadModel
+  private readonly statuses: RunStatusReader
+  private readonly results: RunResults
+  private readonly cancellation: RunCancellation
+  private readonly submission: RunSubmission
 
   constructor(private readonly parts: WorkspaceBridgeParts) {
-    this.model = new WorkspaceReadModel(parts.cache, parts.execution, parts.runningApps)
+    const { cache, execution, runLogs, settings, sessionBridge } = parts
+    this.model = new WorkspaceReadModel(cache, execution, parts.runningApps)
+    this.statuses = new RunStatusReader(this.model, runLogs, cache)
+    this.results = new RunResults(this.statuses, runLogs, () => settings.getSetting().data_dir)
+    this.cancellation = new RunCancellation(this.statuses, this.model, execution, parts.browser)
+    const polling = new CompletionPolling(this.statuses, this.results, sessionBridge)
+    this.submission = new RunSubmission(this.model, execution, parts.cloud, sessionBridge, polling)
   }
 
   listWorkspaces(): WorkspaceBridgeSummary[] {
     return this.model.listSummaries()
+  }
+
+  /** Whether the account's last list holds the partner. */
+  hasWorkspace(wkpCode: string): boolean {
+    return this.parts.cache.hasWorkspace(wkpCode)
   }
 
   getWorkspaceDetail(wkpCode: string): WorkspaceBridgeDetail | null {
@@ -105,11 +143,77 @@ export class WorkspaceBridgeService {
 
   /** 1 for the run that starts next, null for one that doesn't wait. */
   getQueuePosition(wkpCode: string, taskId: string): number | null {
-    const waiting = this.model.queueOf(wkpCode).filter(item => item.status === 'waiting')
-    return waiting.findIndex(item => item.id === taskId) + 1 || null
+    return this.model.queuePositionOf(wkpCode, taskId)
   }
 
   findRunningInstance(taskId: string): RunningAppInstance | null {
-    return this.model.runningInstances().find(instance => instance.taskId === taskId) ?? null
+    return this.model.findRunningInstance(taskId)
+  }
+
+  /** Says which required inputs are missing. Only values by name count, not structured parameters. */
+  prepareAppRun({
+    wkpCode,
+    appCode,
+    runParams,
+  }: Pick<AppRunRequest, 'wkpCode' | 'appCode' | 'runParams'>): AppRunPreparation {
+    this.requireApp(wkpCode, appCode)
+    const app = this.getAppManifest(wkpCode, appCode)
+    if (!app) throw new Error('工作区应用不存在')
+    return prepareAppRun(app, runParams)
+  }
+
+  /** The JSON text that a run of the app would get for these values. */
+  normalizeAppRunParams({ appCode, runParams }: { appCode: string; runParams?: AppRunParams }): Promise<string> {
+    return normalizeRunParams(this.parts.cloud, appCode, runParams)
+  }
+
+  /** Answers as soon as the run is in its queue. */
+  async runApp(request: AppRunRequest): Promise<AppRunSubmission> {
+    return this.submission.submit(
+      request,
+      this.requireApp(request.wkpCode, request.appCode),
+      this.profileOf(request.wkpCode),
+    )
+  }
+
+  getAppRunStatus(taskId: string): AppRunStatusRecord | null {
+    return this.statuses.getAppRunStatus(taskId)
+  }
+
+  /** The files of a run that has ended go into the content of the given conversation. With files but without one, it fails. */
+  getAppRunResult(taskId: string, sessionId = '', producer: AppOutputProducer = 'app'): Promise<AppRunResult | null> {
+    return this.results.getAppRunResult(taskId, sessionId, producer)
+  }
+
+  setContentOutputApplier(applier: ContentOutputApplier): void {
+    this.results.setContentOutputApplier(applier)
+  }
+
+  cancelApp(taskId: string): Promise<AppCancelResult> {
+    return this.cancellation.cancelApp(taskId)
+  }
+
+  /**
+   * Stops the partner's run and closes its Chrome, unless the next run or the user works in it. With `ownTaskIds`,
+   * a run that isn't among them goes on: the partner may have begun somebody else's meanwhile.
+   */
+  stopWorkspaceBrowser(wkpCode: string, ownTaskIds?: readonly string[]): Promise<BrowserOutcome> {
+    const port = this.parts.cache.getWorkspace(wkpCode)?.remoteDebugPort ?? 0
+    return this.cancellation.stopWorkspaceBrowser({ wkpCode, profile: this.profileOf(wkpCode), port }, ownTaskIds)
+  }
+
+  private requireApp(wkpCode: string, appCode: string): WorkspaceAppCapability {
+    const app = this.getAppCapability(wkpCode, appCode)
+    if (!app) throw new Error(this.parts.cache.getWorkspace(wkpCode) ? '工作区应用不存在' : '工作区不存在')
+    return app
+  }
+
+  /** Empty for a partner without a folder. */
+  private profileOf(wkpCode: string): string {
+    const { cache, settings } = this.parts
+    return resolveWorkspaceChromeUserDataPath(
+      cache.getOwnerDir(wkpCode) ?? '',
+      settings.getSetting().workspace_root_path,
+    )
   }
 }

@@ -88,3 +88,10 @@ it('holds back the 31st request to a server within a minute', () => {
   expect(allowed).toEqual([...Array(30).fill(true), false])
   expect(limiter.allow('https://other')).toBe(true)
 })
+
+it('refuses an address with a password, and does not repeat that', async () => {
+  const action = { type: 'webhook', url: 'http://user:$SECRET@127.0.0.1:1/hook' } as const
+  const result = await executeWebhookRequest(action, { variables: { SECRET: 'hunter2' } })
+  expect(result.error).toContain('must not hold a user name or password')
+  expect(JSON.stringify(result)).not.toContain('hunter2')
+})

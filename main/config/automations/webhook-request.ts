@@ -104,7 +104,9 @@ export function redactUrl(url: string): string {
 /** Quotes the address as configured, since a filled-in variable may be a secret. */
 function refusalOf(url: string, configuredUrl: string): string | undefined {
   if (!URL.canParse(url)) return `Invalid URL after variable expansion: "${configuredUrl.slice(0, 50)}"`
-  const { protocol } = new URL(url)
+  const { protocol, username, password } = new URL(url)
+  // The platform refuses it too, but quotes all of it.
+  if (username || password) return 'The URL must not hold a user name or password — use "auth" instead'
   if (protocol === 'http:' || protocol === 'https:') return undefined
   return `Invalid URL scheme "${protocol}" — only http and https are allowed`
 }

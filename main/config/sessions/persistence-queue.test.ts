@@ -19,12 +19,12 @@ const anchor = (messageId: string): MessageProviderAnchor => ({
   anchor: { anchorId: messageId },
 })
 
-it('writes the newest state once, with the anchors of every change', () => {
+it('writes the newest state half a second after the first change, with the anchors of every change', () => {
   queue.enqueue(storedSession({ name: 'one' }), [anchor('a')])
   vi.advanceTimersByTime(400)
   queue.enqueue(storedSession({ name: 'two' }))
   queue.enqueue(storedSession({ name: 'three' }), [anchor('b')])
-  vi.advanceTimersByTime(499)
+  vi.advanceTimersByTime(99)
   expect(store.writes).toEqual([])
   vi.advanceTimersByTime(1)
   expect(store.writes).toEqual([{ session: storedSession({ name: 'three' }), anchors: [anchor('a'), anchor('b')] }])

@@ -13,7 +13,7 @@ interface PendingWrite {
   timer?: NodeJS.Timeout
 }
 
-/** Turns the many changes of a session during a turn into one write of its newest state for each quiet period. */
+/** Turns the many changes of a session during a turn into one write of its newest state every half second. */
 export class SessionPersistenceQueue {
   private readonly pending = new Map<string, PendingWrite>()
 
@@ -25,13 +25,13 @@ export class SessionPersistenceQueue {
     changedMessageIds?: readonly string[],
   ): void {
     const earlier = this.pending.get(session.id)
-    clearTimeout(earlier?.timer)
     const earlierIds = earlier ? earlier.changedMessageIds : []
     this.pending.set(session.id, {
       session,
       anchors: [...(earlier?.anchors ?? []), ...anchors],
       changedMessageIds: earlierIds && changedMessageIds && [...earlierIds, ...changedMessageIds],
-      timer: setTimeout(() => this.writeInBackground(session.id), this.debounceMs),
+      // Started anew by each change, it would never run out in a busy turn.
+      timer: earlier?.timer ?? setTimeout(() => this.writeInBackground(session.id), this.debounceMs),
     })
   }
 
@@ -66,6 +66,7 @@ export class SessionPersistenceQueue {
     const entry = this.pending.get(sessionId)
     if (!entry) return
     clearTimeout(entry.timer)
+    entry.timer = undefined
     try {
       getSessionStateStore().persistSession(entry.session, entry.anchors, entry.changedMessageIds)
     } catch (error) {

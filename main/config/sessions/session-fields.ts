@@ -32,6 +32,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'appToolsetStaleReason',
   'appToolsetStaleAt',
   'systemPromptAppend',
+  'systemPromptAppendOverride',
   'systemPromptPreset',
   'source',
   'channelMeta',

@@ -25,6 +25,7 @@ export type CreateSessionOptions = Partial<
     | 'businessWorkspaceCode'
     | 'agentId'
     | 'systemPromptAppend'
+    | 'systemPromptAppendOverride'
     | 'systemPromptPreset'
     | 'source'
     | 'channelMeta'

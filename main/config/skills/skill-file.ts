@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import type { LoadedSkill, SkillMetadata, SkillSource } from '../../../common/config/skill'
 import { uniqueStrings } from '../../../common/unique-strings'
+import { splitFrontMatter } from '../../../platform/front-matter'
 import { findIconFile, validateIconValue } from '../files/icons'
-import { splitFrontMatter } from '../front-matter'
 
 export const SKILL_FILE_NAME = 'SKILL.md'
 

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { splitFrontMatter } from '../front-matter'
+import { splitFrontMatter } from '../../../platform/front-matter'
 import { SkillMetadataSchema } from '../schemas/skill-schema'
 import type { ValidationResult } from '../schemas/validation-result'
 import { loadSkillBySlug } from '../skills/merged-skills'

@@ -111,7 +111,8 @@ const RECENT_RUNS = `
 
 const RECENT_ARTIFACTS = `
   SELECT artifact.id, attempt.task_id AS workspaceTaskId, artifact.produced_by_execution_run_id AS executionRunId,
-    file.relative_path AS displayName, artifact.status, file.relative_path AS relativePath, file.sha256,
+    COALESCE(json_extract(artifact.effective_policy_manifest, '$.sourcePath'), file.relative_path) AS displayName,
+    artifact.status, file.relative_path AS relativePath, file.sha256,
     ${isoTime('COALESCE(artifact.available_at, artifact.published_at, artifact.created_at)')} AS updatedAt
   FROM artifacts artifact
   JOIN execution_runs run ON run.workspace_id = artifact.workspace_id

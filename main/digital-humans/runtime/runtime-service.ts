@@ -53,6 +53,8 @@ export interface RuntimeAgentRequest {
   workspaceTaskId?: string
   /** The run of the turn that starts the agent. */
   rootExecutionRunId?: string
+  /** The ledger has the run already, and whoever put it there ends it. */
+  recordedRunId?: string
   /** The agent's slug. */
   agentRef: string
   executorId?: string
@@ -155,9 +157,13 @@ export class RuntimeService {
   async runRuntimeAgent(request: RuntimeAgentRequest): Promise<RuntimeAgentAnswer> {
     const { sessionId, workspaceId, workspaceTaskId, agentRef, executorId = agentRef, input } = request
     const scope = this.sessions.resolveRuntimeScope({ sessionId, workspaceTaskId })
-    const { id: executionRunId, rootExecutionRunId } = this.startRun(request)
-    const finish = (status: 'succeeded' | 'failed', at: string, result: Record<string, Record<string, unknown>>) =>
-      this.runs.transition(workspaceId, executionRunId, status, at, result)
+    const { recordedRunId } = request
+    const { id: executionRunId, rootExecutionRunId } = recordedRunId
+      ? { id: recordedRunId, rootExecutionRunId: recordedRunId }
+      : this.startRun(request)
+    const finish = (status: 'succeeded' | 'failed', at: string, result: Record<string, Record<string, unknown>>) => {
+      if (!recordedRunId) this.runs.transition(workspaceId, executionRunId, status, at, result)
+    }
     try {
       const context = this.sessions.resolveSessionContext(sessionId)
       const { instructions, ...run } = await this.executor.execute({

@@ -1,6 +1,9 @@
 import type { AgentContext } from './agent-context-assembler'
 import type { BusinessContext } from './context-queries'
 
+/** From here on a partner's prompt changes with its memories and its work. */
+export const FIRST_CHANGING_SECTION = '<business_context source='
+
 /** What a partner's turn adds to the system prompt. An unchanged state gives the same text, byte for byte. */
 export const renderTurnPrompt = (context: AgentContext, extraSections: readonly string[]): string =>
   [

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, realpath } from 'node:fs/promises'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { Session, StoredAttachment, UploadDescriptor } from '../../../common/sessions/session-types'
 import { inspectUploadFile, normalizeAttachmentPathCandidate } from '../../config/files/attachment-types'
@@ -15,6 +15,7 @@ import { nativeImageProcessor } from '../../desktop/images'
 import { shortLogHash } from '../../logging/log-hash'
 import { traceOperation } from '../../logging/operation-trace'
 import { log } from '../../logging/product-log'
+import { makeReadOnly } from '../../store/file-assets/durable-files'
 import type { FileAsset, FileAssetService } from '../../store/file-assets/file-asset-service'
 import {
   consumeDialogSelectionGrant,
@@ -42,9 +43,8 @@ export interface ContentUploads {
 
 export interface AttachmentServices {
   sessions: { getSession(sessionId: string): Promise<Session | null>; getWorkspaces(): Workspace[] }
-  fileAssets: Pick<FileAssetService, 'writeSessionContent' | 'delete'>
-  /** Without it files can be looked at, but not attached. */
-  workspaceContent?: ContentUploads
+  fileAssets: Pick<FileAssetService, 'importSessionContent' | 'writeSessionContent' | 'delete'>
+  workspaceContent: ContentUploads
   getPrincipalId(): string
 }
 
@@ -90,13 +90,11 @@ export class AttachmentUploads {
     const upload = this.pendingUploads.get(uploadId)
     if (!upload) throw new Error('Upload selection is unavailable or expired')
     try {
-      const { workspaceContent } = this.services
-      if (!workspaceContent) throw new Error('workspace content is missing')
       if (upload.descriptor.size === 0) throw new Error('Cannot attach empty file')
       const { session, workspace } = await this.findSession(sessionId)
       upload.finalized ??= await this.copy(upload, session)
       const { attachment, fileAssetId, fileAssetSha256 } = upload.finalized
-      await workspaceContent.registerUpload({
+      await this.services.workspaceContent.registerUpload({
         principalId: this.services.getPrincipalId(),
         workspaceId: workspace.id,
         sessionId,
@@ -144,26 +142,27 @@ export class AttachmentUploads {
 
     const { type, name, mimeType, thumbnailBase64 } = descriptor
     const id = randomUUID()
-    const data = await readFile(sourcePath)
-    const write = (relativeFilePath: string, content: Uint8Array, contentType: string): FileAsset =>
-      fileAssets.writeSessionContent({
-        sessionId,
-        relativeFilePath,
-        kind: 'attachment',
-        data: content,
-        mimeType: contentType,
-      })
-    const file = write(`${id}_${sanitizeFileName(name || 'attachment')}`, data, mimeType)
+    const place = (relativeFilePath: string) => ({ sessionId, kind: 'attachment', relativeFilePath }) as const
+    const file = await fileAssets.importSessionContent({
+      ...place(`${id}_${sanitizeFileName(name || 'attachment')}`),
+      sourcePath: await realpath(sourcePath),
+      mimeType,
+    })
     try {
+      await makeReadOnly(file.absolutePath)
       const thumbnail =
         thumbnailBase64 &&
-        write(`thumbnails/${id}_thumb.png`, Buffer.from(thumbnailBase64, 'base64'), 'image/png').absolutePath
+        fileAssets.writeSessionContent({
+          ...place(`thumbnails/${id}_thumb.png`),
+          data: Buffer.from(thumbnailBase64, 'base64'),
+          mimeType: 'image/png',
+        }).absolutePath
       const attachment: StoredAttachment = {
         id,
         type,
         name,
         mimeType,
-        size: data.length,
+        size: file.size,
         storedPath: file.absolutePath,
         ...(thumbnail && { thumbnailPath: thumbnail, thumbnailBase64 }),
       }

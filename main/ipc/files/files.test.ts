@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -146,7 +155,7 @@ it('reads, opens and shows files for a page', async () => {
   expect(Buffer.from(await readFileBinary(photo))).toEqual(bytes)
   await expect(readFileUtf8('')).rejects.toThrow('invalid path')
 
-  for (const path of ['~/photo.JPG', photo, 'photo.JPG', '']) {
+  for (const path of ['~/photo.JPG', photo]) {
     await openFile(path)
     await revealInFinder(path)
   }
@@ -156,4 +165,27 @@ it('reads, opens and shows files for a page', async () => {
   ])
   for (const address of ['HTTPS://example.com/a', 'file:///etc/passwd', 'mailto:a@example.com']) await openUrl(address)
   expect(shell.system.openedAddresses).toEqual(['HTTPS://example.com/a'])
+})
+
+it('hands only documents and plain folders to the opener, judged by their real place', async () => {
+  const script = write('home/a.sh')
+  chmodSync(write('home/report'), 0o755)
+  symlinkSync(script, at('home/report.pdf'))
+  const others = [
+    at('home/report'),
+    dirname(write('home/Mail.app/x')),
+    ...['chm', 'msc', 'jnlp'].map(ending => write(`home/a.${ending}`)),
+  ]
+  for (const path of [`${script}/.`, at('home/report.pdf'), ...others, at('home')]) await actions().openFile(path)
+  expect(shell.system.shownInFolder).toEqual([script, script, ...others])
+  expect(shell.system.openedPaths).toEqual([at('home')])
+})
+
+it('says why a file does not open', async () => {
+  const { openFile, revealInFinder, readFileUtf8 } = actions()
+  for (const act of [openFile, revealInFinder, readFileUtf8])
+    await expect(act(at('home/gone.md'))).rejects.toThrow('找不到文件')
+  await expect(openFile('notes.md')).rejects.toThrow('找不到文件')
+  shell.system.openPathError = '没有程序'
+  await expect(openFile(write('home/notes.md'))).rejects.toThrow('没有程序')
 })

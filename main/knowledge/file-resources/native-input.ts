@@ -28,3 +28,5 @@ export interface NativeTextQueryResult {
   revision: string
   truncated: boolean
 }
+
+export type FileResourceAudit = (event: string, details: Record<string, unknown>) => void

@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import type { RunnableAgentInput } from '../../../common/partners/runnable-agent'
 import type { SessionEventBody } from '../../../common/sessions/session-events'
+import { saveSourceConfig } from '../../config/sources/sources'
 import { SessionManager } from '../../sessions/session-manager'
+import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../../sessions/testing/open-turns'
 import { answer, hold, ScriptedBackend } from '../../sessions/testing/scripted-backend'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
@@ -208,12 +210,24 @@ it("does not take another question's answer for that of a run that waits", async
   expect(rows("SELECT status FROM execution_runs WHERE id = 'second'")).toEqual([['succeeded']])
 })
 
-it('says why an agent cannot run, and leaves no run open', async () => {
-  const { id } = turns.session
-  await expect(agents.runAgentInSession(id, 'report', {})).rejects.toThrow('Runnable agent not found: report')
+it("gives a run the sources that its agent requires, although the partner's role lists none", async () => {
+  allowRuns()
+  const crm = { id: 'crm', slug: 'crm', name: 'CRM', enabled: true, provider: 'x', type: 'mcp' } as const
+  saveSourceConfig(root, { ...crm, mcp: { transport: 'stdio', command: 'crm' } })
+  setSessionRuntimeHooks({ prepareTurnRuntimePolicy: () => ({ enabledSourceSlugs: [] }) })
+  onTestFinished(() => setSessionRuntimeHooks(defaultSessionRuntimeHooks))
   const needy = agent('report')
   needy.manifest.requiredSources = ['crm']
   agents.createAgent(root, needy)
+  const run = await agents.runAgentInSession(turns.session.id, 'report', {})
+  await expect.poll(() => statusOf(run.id)).toBe('completed')
+  expect(backend.servers.mcp).toEqual(['crm'])
+})
+
+it('says why an agent cannot run, and leaves no run open', async () => {
+  const { id } = turns.session
+  await expect(agents.runAgentInSession(id, 'report', {})).rejects.toThrow('Runnable agent not found: report')
+  agents.createAgent(root, agent('report'))
   expect(await agents.runAgentInSession(id, 'report', {})).toMatchObject({
     status: 'failed',
     error: 'Runnable agent runtime executor is not configured',
@@ -221,11 +235,8 @@ it('says why an agent cannot run, and leaves no run open', async () => {
   allowRuns('failed')
   expect(await agents.runAgentInSession(id, 'report', {})).toMatchObject({ error: 'RUNTIME_AGENT_SCOPE_DENIED' })
 
-  allowRuns()
-  Object.assign(turns.services, { sources: { setSessionSources: () => Promise.reject(new Error('No sources')) } })
-  await expect(agents.runAgentInSession(id, 'report', {})).rejects.toThrow('No sources')
   expect(backend.turns).toEqual([])
-  expect(agents.listRunsBySession(id).map(({ status }) => status)).toEqual(['failed', 'failed', 'failed'])
+  expect(agents.listRunsBySession(id).map(({ status }) => status)).toEqual(['failed', 'failed'])
 
   const [run] = agents.listRunsBySession(id)
   runs.save({ ...run, id: 'cut-off', status: 'running', completedAt: undefined } as NonNullable<typeof run>)

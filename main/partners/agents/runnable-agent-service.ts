@@ -34,10 +34,7 @@ export interface AgentBindings {
 /** Decides whether the partner's role may run an agent. */
 export type RuntimeRunner = Pick<RuntimeService, 'runRuntimeAgent'>
 
-export type AgentSessions = Pick<
-  AiSessionService,
-  'getStoredSession' | 'getSessionSources' | 'setSessionSources' | 'sendMessage'
->
+export type AgentSessions = Pick<AiSessionService, 'getStoredSession' | 'sendMessage'>
 
 interface SavedAgent {
   agent: RunnableAgent
@@ -81,6 +78,11 @@ export class RunnableAgentService {
   listRunsBySession = (sessionId: string): AgentRun[] => this.runs.listBySession(sessionId)
   getRun = (runId: string): AgentRun | null => this.runs.get(runId)
   handleSessionEvent = (event: SessionEvent): void => this.observer.handleSessionEvent(event)
+
+  /** The run that the conversation's partner is carrying out with this agent. */
+  findRunningRun(sessionId: string, slug: string): AgentRun | undefined {
+    return this.runs.listOpen(sessionId).find(run => run.status === 'running' && run.runnableAgentSlug === slug)
+  }
 
   listAgentsForWorkspace(workspaceRootPath: string): RunnableAgent[] {
     return this.agents.listBySlugs(this.bindings.workspaceAgentBindingResolver(workspaceRootPath))
@@ -188,18 +190,15 @@ export class RunnableAgentService {
     })
     const { id } = run
     trace.info('run record created', { runId: id, sessionId, slug, inputKeys: Object.keys(input) })
-    const refusal = await this.findRefusal({ sessionId, workspaceId, agentRef: slug, input })
+    const refusal = await this.findRefusal({ sessionId, workspaceId, agentRef: slug, input, recordedRunId: id })
     if (refusal) return this.runs.update(id, { status: 'failed', error: refusal })
-    try {
-      await this.enableRequiredSources(sessionId, agent)
-    } catch (error) {
-      this.fail(id, error)
-      throw error
-    }
     const badge = { type: 'skill', label: agent.manifest.name, rawText: agentMention(slug), start: 0, end: 0 }
     this.sessions
       .sendMessage(sessionId, buildRunnableAgentMentionPrompt(agent, input), undefined, {
         badges: [badge],
+        requiredSources: agent.manifest.requiredSources,
+        // In a turn that runs already, the next answer would be that of another question.
+        needsOwnTurn: true,
         // By this the observer knows the message again.
         optimisticMessageId: id,
       })
@@ -216,12 +215,6 @@ export class RunnableAgentService {
     } catch (error) {
       return errorText(error)
     }
-  }
-
-  private async enableRequiredSources(sessionId: string, { manifest }: RunnableAgent): Promise<void> {
-    const enabled = new Set(this.sessions.getSessionSources(sessionId))
-    const missing = manifest.requiredSources?.filter(slug => slug && !enabled.has(slug)) ?? []
-    if (missing.length > 0) await this.sessions.setSessionSources(sessionId, [...new Set([...enabled, ...missing])])
   }
 
   private fail(runId: string, error: unknown): void {

@@ -23,10 +23,11 @@ export class ProductTaskSessions implements AiSessionModule<'tasks'> {
   ) {}
 
   async createLocalProductTaskSession(input: LocalProductTaskInput): Promise<Session> {
-    const { wkpCode, sessionName: name, model, permissionMode, systemPromptAppendOverride } = input
+    const { wkpCode, sessionName: name, model, permissionMode } = input
+    const systemPromptAppendOverride = input.systemPromptAppendOverride ?? undefined
     const partners = this.partnerWorkspaces.reach()
     const { id: workspaceId } = await partners.ensureSessionWorkspace(wkpCode)
-    const runtimePolicy = partners.getRuntimePolicy(wkpCode, systemPromptAppendOverride ?? undefined)
+    const runtimePolicy = partners.getRuntimePolicy(wkpCode, systemPromptAppendOverride)
     return this.useCase.start({
       actor: 'local',
       workspaceId,
@@ -35,7 +36,7 @@ export class ProductTaskSessions implements AiSessionModule<'tasks'> {
       model,
       permissionMode,
       runtimePolicy,
-      createSession: this.sessions.createSession,
+      createSession: (id, options) => this.sessions.createSession(id, { ...options, systemPromptAppendOverride }),
     })
   }
 

@@ -18,7 +18,10 @@ import type { AiSessionModule, NewWorkspaceSource, SourceScopeGateway } from './
 /** The sources of workspaces, as pages list, change and sign in to them. */
 export class SourceOperations implements AiSessionModule<'sources'> {
   constructor(
-    private readonly sessions: Pick<SessionManager, 'getWorkspaces' | 'completeRequestsForSource'>,
+    private readonly sessions: Pick<
+      SessionManager,
+      'getWorkspaces' | 'completeRequestsForSource' | 'disconnectSources'
+    >,
     private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
     private readonly officialConnector: AiSessionModule<'officialConnector'>,
     private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
@@ -69,6 +72,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
       rootPath,
       mergeSourceConfigSecrets(mergeSourceConfigSecrets(publicConfig, stored), given),
     )
+    this.sessions.disconnectSources(rootPath)
     return requireSource(rootPath, slug, 'Failed to load updated source')
   }
 
@@ -77,6 +81,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
     const source = loadSource(rootPath, slug)
     if (source) await getSourceCredentialManager().deleteAll(source)
     deleteSource(rootPath, slug)
+    this.sessions.disconnectSources(rootPath)
     const scope = this.sourceScope.peek()
     const enabled = scope?.get(rootPath) ?? []
     if (enabled.includes(slug)) {

@@ -65,7 +65,7 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
   constructor(
     private readonly sessions: Pick<
       SessionManager,
-      'getWorkspaces' | 'updateWorkspaceTrustedDirectories' | 'updateWorkspaceFilePermissionMode'
+      'getWorkspaces' | 'updateWorkspaceTrustedDirectories' | 'updateWorkspaceFilePermissionMode' | 'disconnectSources'
     >,
     private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
     private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
@@ -116,6 +116,8 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
       this.sessions.updateWorkspaceTrustedDirectories(id, config.trustedDirectories)
     } else if (key === 'filePermissionMode') {
       this.sessions.updateWorkspaceFilePermissionMode(id, normalizeFilePermissionMode(value))
+    } else if (key === 'localMcpEnabled' && !value) {
+      this.sessions.disconnectSources(rootPath)
     }
   }
 
@@ -124,6 +126,7 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
     if (!scope) throw new Error('连接器运行时设置尚未准备好')
     if (!Array.isArray(value) || !value.every(slug => typeof slug === 'string')) throw new Error('Invalid source scope')
     scope.set(rootPath, value)
+    this.sessions.disconnectSources(rootPath)
   }
 
   removeWorkspacePermissionRule(workspace: string, ruleId: string): void {

@@ -4,6 +4,7 @@ import type { RuntimeHomePaths } from '../../environments/runtime-home'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { AiSessionService } from '../facade/ai-session-service'
+import { MaterialLibrary } from '../materials/material-library'
 import { PartnerAgentWorkspace } from '../policy/agent-workspace'
 import { PartnerPython } from '../policy/python-runtime'
 import { RoleScopes } from '../policy/role-scopes'
@@ -35,13 +36,15 @@ export function createWorkspaceSessionService(surroundings: PartnerSurroundings)
   const scopes = new RoleScopes(storage, workspaces, files, environments.defaultRef())
   const apps = new PartnerApps(storage, workspaces)
   const python = new PartnerPython(workspaces, environments, runtimeHome)
+  const policy = new RuntimePolicies(storage, workspaces, apps, files)
   return new WorkspaceSessionService({
     events,
     profiles: new ProfileChanges(storage, workspaces, events),
     channels: new PartnerChannels(storage, workspaces, events),
     agents: new PartnerAgents(storage, agents, scopes),
     apps,
-    policy: new RuntimePolicies(storage, workspaces, apps, files),
+    policy,
+    materials: new MaterialLibrary(database, files, storage, policy),
     scopes,
     agentWorkspace: new PartnerAgentWorkspace(sessions, workspaces, python),
     context: new PartnerContext(workspaces),

@@ -2,6 +2,15 @@ import type { Workspace } from '../../../common/config/stored-config'
 import type { DigitalHumanRoleProfile, DigitalHumanTemplateRef } from '../../../common/digital-humans/role-template'
 import type { EventEmitter } from '../../../common/event-emitter'
 import type {
+  MaterialDetails,
+  MaterialImportResult,
+  NewMaterial,
+  WorkspaceMaterialAsset,
+  WorkspaceMaterialLibraryState,
+  WorkspaceMaterialList,
+  WorkspaceMaterialQuery,
+} from '../../../common/partners/material'
+import type {
   AvailableAgent,
   DingTalkBinding,
   WorkspaceAppAccess,
@@ -16,6 +25,12 @@ import type { RuntimeTemplateInstall } from '../../digital-humans/template-insta
 
 /** Tells the code of a partner whose chat channels may have changed. */
 export const CHANNEL_CONFIG_CHANGED = 'workspaceSession:channelConfigChanged'
+
+/** The file of a partner's delivery. Fails when there is none. */
+export type ContentArtifactResolver = (
+  wkpCode: string,
+  artifactId: string,
+) => { artifactId: string; absolutePath: string; displayName: string }
 
 /**
  * What stands behind the front of the partner profiles. A partner is named by its code; whatever changes its profile
@@ -89,6 +104,23 @@ export interface PartnerModules {
     getWorkspaceContext(wkpCode: string): WorkspaceContext
     /** The partner's own folder, in which its agent works. */
     getBusinessWorkspacePath(wkpCode: string): string
+  }
+
+  materials: {
+    setWorkspaceContentArtifactResolver(resolver: ContentArtifactResolver): void
+    isMaterialLibraryEnabled(wkpCode: string): boolean
+    getMaterialLibraryState(wkpCode: string): WorkspaceMaterialLibraryState
+    listMaterials(wkpCode: string, query?: WorkspaceMaterialQuery): WorkspaceMaterialList
+    getMaterial(wkpCode: string, materialId: string): WorkspaceMaterialAsset | null
+    addMaterialFromPath(wkpCode: string, input: NewMaterial): Promise<WorkspaceMaterialAsset>
+    addMaterialFromArtifact(wkpCode: string, id: string, details?: MaterialDetails): Promise<WorkspaceMaterialAsset>
+    /** Files and folders. One that fails doesn't stop the others. */
+    importMaterialFiles(
+      wkpCode: string,
+      paths: readonly string[],
+      details?: MaterialDetails,
+    ): Promise<MaterialImportResult>
+    deleteMaterial(wkpCode: string, materialId: string): WorkspaceMaterialAsset | null
   }
 
   python: {

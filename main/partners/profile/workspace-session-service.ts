@@ -1,10 +1,11 @@
 import type { DigitalHumanRoleProfile, DigitalHumanTemplateRef } from '../../../common/digital-humans/role-template'
+import type { MaterialDetails, NewMaterial, WorkspaceMaterialQuery } from '../../../common/partners/material'
 import type {
   WorkspaceChannelInput,
   WorkspaceKnowledgeSettings,
   WorkspaceSessionProfile,
 } from '../../../common/partners/profile'
-import type { CHANNEL_CONFIG_CHANGED, PartnerModules } from './partner-modules'
+import type { CHANNEL_CONFIG_CHANGED, ContentArtifactResolver, PartnerModules } from './partner-modules'
 
 type ChannelListener = (wkpCode: string) => void
 
@@ -60,6 +61,19 @@ export class WorkspaceSessionService {
   removeEnabledSource = (code: string, slug: string) => this.modules.scopes.removeEnabledSource(code, slug)
   syncRuntimeRoleAgentScopeForWorkspace = (code: string, agentSlugs: readonly string[]) =>
     this.modules.scopes.syncRuntimeRoleAgentScopeForWorkspace(code, agentSlugs)
+
+  setWorkspaceContentArtifactResolver = (resolver: ContentArtifactResolver) =>
+    this.modules.materials.setWorkspaceContentArtifactResolver(resolver)
+  isMaterialLibraryEnabled = (code: string) => this.modules.materials.isMaterialLibraryEnabled(code)
+  getMaterialLibraryState = (code: string) => this.modules.materials.getMaterialLibraryState(code)
+  listMaterials = (code: string, query?: WorkspaceMaterialQuery) => this.modules.materials.listMaterials(code, query)
+  getMaterial = (code: string, materialId: string) => this.modules.materials.getMaterial(code, materialId)
+  addMaterialFromPath = (code: string, input: NewMaterial) => this.modules.materials.addMaterialFromPath(code, input)
+  addMaterialFromArtifact = (code: string, artifactId: string, details?: MaterialDetails) =>
+    this.modules.materials.addMaterialFromArtifact(code, artifactId, details)
+  importMaterialFiles = (code: string, paths: readonly string[], details?: MaterialDetails) =>
+    this.modules.materials.importMaterialFiles(code, paths, details)
+  deleteMaterial = (code: string, materialId: string) => this.modules.materials.deleteMaterial(code, materialId)
 
   ensureSessionWorkspace = (code: string) => this.modules.agentWorkspace.ensureSessionWorkspace(code)
   findSessionWorkspace = (code: string) => this.modules.agentWorkspace.findSessionWorkspace(code)

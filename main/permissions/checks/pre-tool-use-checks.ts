@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import {
   isNativeFullAccess,
   PERMISSION_MODE_CONFIG,
@@ -11,7 +12,7 @@ import { getCatastrophicCommandViolation } from '../fence/catastrophic-guard'
 import { shouldPromptForDefaultFileScopeWrite } from '../fence/default-scope-prompt'
 import type { FenceContext } from '../fence/fence-types'
 import { getWorkspaceFileToolFenceViolation } from '../fence/file-tool-fence'
-import { withRealPathsRemembered } from '../fence/paths'
+import { resolveRealFencePath, withRealPathsRemembered } from '../fence/paths'
 import { host } from '../host'
 import { shouldAllowToolInMode } from '../modes/explore-rules'
 import { getPermissionModeDiagnostics } from '../modes/mode-manager'
@@ -174,6 +175,11 @@ function findFenceViolation(call: Call, input: ToolInput): { message: string } |
     authorizedInputPaths: context.authorizedInputPaths,
     isAllowedSkillPackagePath: path => prerequisiteManager?.isRegisteredSkillPackagePath(path) ?? false,
     isBuiltinSkillPath: path => prerequisiteManager?.isBuiltinSkillPath(path) ?? false,
+  }
+  if (toolName === 'mcp__session__SubmitPlan' && typeof input.planPath === 'string') {
+    // The plan is read to be shown, and by this process.
+    const plan = resolve(input.planPath)
+    return getWorkspaceFileToolFenceViolation('Read', { file_path: plan, path: resolveRealFencePath(plan) }, fence)
   }
   if (toolName !== 'Bash') return getWorkspaceFileToolFenceViolation(toolName, input, fence)
   return call.isNativeFullAccess

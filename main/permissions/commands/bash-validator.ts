@@ -132,4 +132,5 @@ function refuseWords(words: readonly Word[], source: string, judgement: Judgemen
 }
 
 /** A pattern without wildcards is a command that the user approved. It admits what is written the same, quotes and all. */
-const isApproval = ({ source }: ReadOnlyBashPattern): boolean => /^\^(?:[^\\.*+?^${}()|[\]]|\\\W)*\$$/.test(source)
+export const isApproval = ({ source }: ReadOnlyBashPattern): boolean =>
+  /^\^(?:[^\\.*+?^${}()|[\]]|\\\W)*\$$/.test(source)

@@ -19,7 +19,11 @@ export const DANGEROUS_COMMAND_ARGS: Readonly<Record<string, readonly string[]>>
   find: ['-exec', '-execdir', '-ok', '-okdir', '-delete', '-fprint', '-fprint0', '-fprintf', '-fls'],
   rg: ['--pre', '--hostname-bin'],
   git: ['--output'],
+  npm: ['--cache', '--logs-dir'],
 }
+
+/** npm also takes its options shortened, and with any number of dashes. */
+const NPM_FOLDER_OPTION = /^-+(?:cac|logs-d)/
 
 export const AWK_COMMANDS: ReadonlySet<string> = new Set(['awk', 'gawk', 'mawk', 'nawk'])
 
@@ -33,7 +37,10 @@ export function findDangerousArgument(parts: readonly CommandPart[]): DangerousA
   if (!Object.hasOwn(DANGEROUS_COMMAND_ARGS, name)) return undefined
   const options = DANGEROUS_COMMAND_ARGS[name] ?? []
   for (const part of parts) {
-    if (options.some(option => part.text === option || (isLong(option) && part.text.startsWith(`${option}=`)))) {
+    const isGiven = options.some(
+      option => part.text === option || (isLong(option) && part.text.startsWith(`${option}=`)),
+    )
+    if (isGiven || (name === 'npm' && NPM_FOLDER_OPTION.test(part.text))) {
       return {
         reason: `Argument "${part.text}" executes subcommands or performs writes`,
         explanation: `"${part.text}" allows arbitrary command execution or file modification within "${name}"`,

@@ -1,7 +1,8 @@
 import { isAbsolute, resolve } from 'node:path'
+import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
 import { debug } from '../../logging/debug-logger'
-import { isPathWithinDirectoryForCreation, MAX_PATH_LENGTH } from '../../store/path-containment'
+import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
 import { host } from '../host'
 
 /** Only the user's own home folder: "~name" names another one. */

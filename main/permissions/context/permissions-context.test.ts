@@ -1,5 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest'
-import { registerGlobalWorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
+import { describe, expect, it } from 'vitest'
 import { type EffectiveCapabilitiesInput, resolveEffectiveCapabilities } from './effective-capabilities'
 import { buildPermissionsContext } from './permissions-context'
 
@@ -37,22 +36,19 @@ describe('what the agent may write', () => {
 })
 
 describe('the text for the model', () => {
-  const deliver = () => Promise.reject(new Error('Nobody calls it'))
-  beforeEach(() => registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver }))
-
   it('names the tool that delivers files only where there is one', () => {
     expect(buildPermissionsContext(resolve())).toContain('present_files')
-    registerGlobalWorkspaceToolCallbacks({})
-    expect(buildPermissionsContext(resolve())).not.toContain('present_files')
+    expect(buildPermissionsContext(resolve(), { hasFileDelivery: false })).not.toContain('present_files')
   })
 
   it('names the mode, the sandbox and the folders', () => {
     const text = buildPermissionsContext(resolve({ permissionMode: 'safe', runtimeHome: '/data/<app>\n&co' }))
     const lines = text.split('\n')
-    expect(lines.slice(0, 10)).toEqual([
+    expect(lines.slice(0, 11)).toEqual([
       '<permissions_context>',
       'Current permissions:',
       '- work mode: explore — read-only exploration except the explicitly listed session roots and allowlisted patterns',
+      '- to propose changes, write a plan into the plans folder and hand it in with SubmitPlan',
       '- file access: default — ordinary writes outside default roots require approval',
       '- sandbox: enforced, backend=bubblewrap on linux',
       '- writes outside declared roots: blocked in Explore mode',

@@ -1,4 +1,3 @@
-import { isFileDeliveryInstalled } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { EffectiveCapabilities } from './effective-capabilities'
 
 const MAX_CONTEXT_LENGTH = 2500
@@ -21,7 +20,7 @@ const DURABLE_CONTENT = [
   '- if present_files fails, repair or report the delivery failure; never claim the files were delivered successfully',
 ]
 
-/** While agents can't hand files over, they leave them where the user finds them. */
+/** The mini agent hands no files over; it leaves them where the user finds them. */
 const FILES_IN_PLACE = [
   'Final files:',
   '- put finished files into the working directory and name the exact path of each in the final reply',
@@ -38,7 +37,7 @@ const REJECTION = [
 /** What the model reads about its rights before each message. Roots that don't fit are left out, the last ones first. */
 export function buildPermissionsContext(
   capabilities: EffectiveCapabilities,
-  { hideRuntimePaths = false, hasFileDelivery = isFileDeliveryInstalled() } = {},
+  { hideRuntimePaths = false, hasFileDelivery = true } = {},
 ): string {
   const sections: FixedSections = {
     permissions: currentPermissions(capabilities),
@@ -70,6 +69,9 @@ function currentPermissions(capabilities: EffectiveCapabilities): string[] {
   return [
     'Current permissions:',
     `- work mode: ${mode} — ${modeSentence(capabilities)}`,
+    ...(mode === 'explore'
+      ? ['- to propose changes, write a plan into the plans folder and hand it in with SubmitPlan']
+      : []),
     `- file access: ${filePermissionMode} — ${fileSentence(capabilities)}`,
     sandboxLine(capabilities),
     `- writes outside declared roots: ${OUTSIDE_SENTENCES[filesystem.outsideScope]}`,

@@ -5,7 +5,7 @@ import { executableName, PRINTS_ITS_WORDS } from '../shell/executables'
 import { scanPlainWords } from '../shell/plain-words'
 import { ASSIGNMENT, type WordToken } from '../shell/tokens'
 import { extractBashWriteTargets, isOutputDevice } from '../shell/write-targets'
-import type { SessionFolders } from './fence-types'
+import type { PlacedCommand, SessionFolders } from './fence-types'
 import {
   getInjectedRoots,
   isExistingFolder,
@@ -13,7 +13,7 @@ import {
   resolveRealFencePath,
   resolveWorkspaceFencePath,
 } from './paths'
-import { type CommandReading, type PlacedCommand, readPlacedCommands } from './placed-commands'
+import { type CommandReading, readPlacedCommands } from './placed-commands'
 import { isAroundInjectedRoot } from './sensitive-paths'
 import { findTextArguments } from './text-arguments'
 import { findWholeFolders } from './whole-folders'

@@ -1,4 +1,4 @@
-import { MAX_PATH_LENGTH } from '../../store/path-containment'
+import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import type { ToolInput } from '../checks/check-types'
 import { changesShellGlobSemantics, usesNestedShellEvaluation } from '../shell/segments'
 import { extractBashPathCandidates, type PathCandidate } from './bash-candidates'

@@ -4,7 +4,8 @@ import { tokenizeShellSegment } from '../shell/segments'
 import type { LexedShell } from '../shell/tokens'
 import { isCatastrophicRemoval, isCatastrophicSystemCommand } from './catastrophic-commands'
 import { isDiskDevice, normalizeTarget } from './critical-targets'
-import { type CommandReading, type PlacedCommand, readPlacedCommands } from './placed-commands'
+import type { PlacedCommand } from './fence-types'
+import { type CommandReading, readPlacedCommands } from './placed-commands'
 
 export interface CatastrophicCommandViolation {
   /** For the model. */
@@ -13,6 +14,7 @@ export interface CatastrophicCommandViolation {
 
 const REASON =
   '已阻止可能破坏系统、磁盘或整个用户目录的命令。请把操作限制在当前工作区的明确子目录内；此类整机级操作不能由 AI 执行。'
+const TOO_LONG = 'The command is too long or too deeply nested to be checked. Split it into smaller commands.'
 
 /**
  * The one fence that no mode and no approval lifts: whatever would erase a disk, stop the machine or wipe the system or
@@ -34,12 +36,12 @@ export function getCatastrophicCommandViolation(
     enter: (from, target) => normalizeTarget(target, from),
     exists: () => false,
   })
+  if (reading.isExcessive) return { reason: TOO_LONG }
   const isCatastrophic =
-    reading.isExcessive ||
     reading.commands.some(placed => isCatastrophicPlacedCommand(placed, reading.variables)) ||
-    reading.unread.some(({ text: unread, folders }) => isCatastrophicText(unread, folders)) ||
-    reading.variables.isExhausted
-  return isCatastrophic ? { reason: REASON } : undefined
+    reading.unread.some(({ text: unread, folders }) => isCatastrophicText(unread, folders))
+  if (isCatastrophic) return { reason: REASON }
+  return reading.variables.isExhausted ? { reason: TOO_LONG } : undefined
 }
 
 /** Of a command that can't be read with certainty the quotes may hide something, and the variables may be empty. */

@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import { MAX_PATH_LENGTH } from '../../store/path-containment'
+import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { host } from '../host'
 import { compileShellPathComponentPattern, hasShellPathPattern } from './shell-path-patterns'
 

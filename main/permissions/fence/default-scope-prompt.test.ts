@@ -74,7 +74,9 @@ it.each([
   ['touch $UNKNOWN/a', []],
 ])('“%s”, once approved, reaches what it names', (command, names) => {
   const expected = names.map(name => join(session.home, name))
-  expect(getApprovedWritesOfBash(command, context, context.permissionsContext)).toEqual(expected)
+  expect(getApprovedWritesOfBash(command, context, context.permissionsContext).map(({ path }) => path)).toEqual(
+    expected,
+  )
 })
 
 it('does not ask again for what was always allowed', () => {

@@ -1,12 +1,15 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
+import type { ApprovedWrite } from '../../../platform/agent-sdk/types'
+import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
-import { MAX_PATH_LENGTH } from '../../store/path-containment'
 import type { ApprovalLookup, PromptDecision, ToolInput } from '../checks/check-types'
+import { isApproval } from '../commands/bash-validator'
 import { isReadOnlyBashCommandWithConfig } from '../commands/rejection'
 import { FILE_WRITE_TOOLS_FOR_FENCE, getToolTargetPaths } from '../modes/tool-names'
 import { extractBashPathCandidates } from './bash-candidates'
 import { expandCandidate, resolveCandidate } from './candidate-paths'
 import type { FenceContext, SessionFolders } from './fence-types'
+import { findOpenedPlaces, listOpenedFolders } from './opened-places'
 import {
   findContainingRoot,
   getEffectiveWriteRoots,
@@ -49,12 +52,20 @@ export function shouldPromptForDefaultFileScopeWrite(
   if (command === '') return undefined
   const target = getOutsideTrustedWriteRootTargetForBash(command, context, permissionsContext)
   if (target === undefined || permissionManager.isCommandWhitelisted(command, 'command')) return undefined
+  // Only the whole command counts: what stands beside an approved one would be opened with it.
+  const { readOnlyBashPatterns } = permissionsConfigCache.getMergedConfig(permissionsContext)
+  if (readOnlyBashPatterns.some(pattern => isApproval(pattern) && pattern.regex.test(command))) return undefined
+  const folders = listOpenedFolders(getApprovedWritesOfBash(command, context, permissionsContext))
+  const opened =
+    folders.length > 0
+      ? `为此会向这条命令开放整个文件夹，其中的其他文件也可能被创建、改动或删除：${folders.join('、')}`
+      : ''
   return {
     promptType: 'bash',
     description: `Execute outside default write roots: ${command}`,
     command,
     reason: formatDefaultFileScopePromptReason(target),
-    impact: '可能会在当前工作区写入范围之外创建、修改、删除、移动或重命名文件。',
+    impact: `可能会在当前工作区写入范围之外创建、修改、删除、移动或重命名文件。${opened}`,
   }
 }
 
@@ -112,17 +123,15 @@ export function getApprovedWritesOfBash(
   command: string,
   folders: SessionFolders,
   permissionsContext: PermissionsContext,
-): string[] {
-  const paths = withRealPathsRemembered(() =>
-    [...findOutsideTargets(command, folders, permissionsContext)].flatMap(({ path }) =>
-      path === undefined ? [] : withoutWildcard(path),
-    ),
-  )
-  return [...new Set(paths)]
+): ApprovedWrite[] {
+  return withRealPathsRemembered(() => {
+    const targets = [...findOutsideTargets(command, folders, permissionsContext)]
+    return findOpenedPlaces(
+      command,
+      targets.flatMap(({ text, path }) => (path === undefined ? [] : { text, path })),
+    )
+  })
 }
-
-/** The folder in which the names are looked up. */
-const withoutWildcard = (path: string): string => path.replace(/(?<=.)[/\\][^/\\]*[*?[].*$/s, '')
 
 /** One whose path can't be told has only the text. */
 function* findOutsideTargets(
@@ -131,7 +140,11 @@ function* findOutsideTargets(
   permissionsContext: PermissionsContext,
 ): Generator<{ text: string; path?: string }> {
   const rules = permissionsConfigCache.getMergedConfig(permissionsContext)
-  const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...READING_PROGRAMS]
+  // Approvals are stored among these patterns, but say nothing about what a command writes.
+  const readOnlyBashPatterns = [
+    ...rules.readOnlyBashPatterns.filter(pattern => !isApproval(pattern)),
+    ...READING_PROGRAMS,
+  ]
   if (isReadOnlyBashCommandWithConfig(command, { ...rules, readOnlyBashPatterns })) return
   const roots = getWriteRoots(folders)
   const { candidates, isExcessive } = extractBashPathCandidates(command, folders)
@@ -147,7 +160,9 @@ function* findOutsideTargets(
     for (const text of paths ?? []) {
       const resolution = resolveCandidate(text, candidate, folders.workspaceRootPath)
       if (!resolution.ok) yield { text }
-      else for (const path of resolution.paths) if (findContainingRoot(roots, path) === undefined) yield { text, path }
+      else
+        for (const path of resolution.paths)
+          if (findContainingRoot(roots, path) === undefined) yield { text: candidate.text, path }
     }
   }
 }

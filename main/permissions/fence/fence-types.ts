@@ -1,5 +1,6 @@
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { TrustedDirectory } from '../../../common/config/permissions'
+import type { ShellSegment } from '../shell/segments'
 
 /** A path that the fences can judge, or why there is none. */
 export type FenceResolution = { ok: true; path: string } | { ok: false; message: string }
@@ -32,4 +33,20 @@ export interface FenceContext extends SessionFolders {
   isAllowedSkillPackagePath?: (path: string) => boolean
   /** Whether a path lies below the folder of the built-in skills. */
   isBuiltinSkillPath?: (path: string) => boolean
+}
+
+/** A simple command and what is known about the place where it runs. */
+export interface PlacedCommand extends ShellSegment {
+  /** The words as the program gets them. */
+  texts: string[]
+  /** Where the program stands among them. */
+  executableIndex: number
+  /** The folders in which it may run, the likeliest first. */
+  folders: readonly string[]
+  /** The command whose output it reads. */
+  input?: PlacedCommand
+  /** Another command reads its output. */
+  isPiped: boolean
+  /** It runs on another machine. */
+  isRemote?: boolean
 }

@@ -1,6 +1,6 @@
 import { executableName, getNestedShellText } from '../shell/executables'
 import { quoteShellArgument } from '../shell/quote'
-import type { PlacedCommand } from './placed-commands'
+import type { PlacedCommand } from './fence-types'
 
 /** Programs that hand an argument with blanks to a shell, as it stands or behind "name=". */
 const TEXT_RUNNERS = new Set(

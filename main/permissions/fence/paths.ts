@@ -2,18 +2,18 @@ import { statSync } from 'node:fs'
 import { isAbsolute, posix, resolve } from 'node:path'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { TrustedDirectory } from '../../../common/config/permissions'
+import { resolveRealPath } from '../../../platform/real-path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
-import { resolveRealPath } from '../../store/path-containment'
 import { host } from '../host'
+import { getApplicationFolders } from './closed-places'
 import type { FenceResolution } from './fence-types'
 
 const DRIVE_PATH = /^[A-Za-z]:[/\\]/
 
 export const hasFullFileAccess = (mode: FilePermissionMode | undefined): boolean => mode === 'full-access'
 
-/** The folders that belong to the application. Read anew each time, since start-up sets them. */
-export const getInjectedRoots = (): string[] =>
-  uniqueRootPaths([process.env.KORVANE_RUNTIME_HOME, process.env.KORVANE_SECURITY_HOME, process.env.KORVANE_SDK_HOME])
+/** The folders that belong to the application. */
+export const getInjectedRoots = (): string[] => uniqueRootPaths(getApplicationFolders())
 
 /** Puts the home folder in its place. What only the shell can expand has no certain meaning and fails. */
 export function expandShellPathForFence(path: string): FenceResolution {

@@ -2,24 +2,9 @@ import { executableName, getShellSegmentExecutableIndex, readsCommandsFromInput 
 import { lexShell } from '../shell/lexer'
 import { readShellSegment, type ShellSegment, segmentWords, splitShellCommandSegments } from '../shell/segments'
 import type { LexedShell } from '../shell/tokens'
+import type { PlacedCommand } from './fence-types'
 import { findNestedCommands } from './nested-commands'
 import { ShellVariables } from './shell-variables'
-
-/** A simple command and what is known about the place where it runs. */
-export interface PlacedCommand extends ShellSegment {
-  /** The words as the program gets them. */
-  texts: string[]
-  /** Where the program stands among them. */
-  executableIndex: number
-  /** The folders in which it may run, the likeliest first. */
-  folders: readonly string[]
-  /** The command whose output it reads. */
-  input?: PlacedCommand
-  /** Another command reads its output. */
-  isPiped: boolean
-  /** It runs on another machine. */
-  isRemote?: boolean
-}
 
 /** How the folder changes of a command are followed. */
 export interface FolderTracking {

@@ -1,3 +1,4 @@
+import { getUserCredentialPlaces } from './closed-places'
 import type { SessionFolders } from './fence-types'
 import {
   getCanonicalFencePaths,
@@ -59,10 +60,20 @@ export function isSensitiveAbsolutePath(path: string, includeUserCredentials = t
   const roots = getInjectedRoots().flatMap(getCanonicalFencePaths)
   if (roots.some(root => targets.some(target => isPathWithinFence(root, target)))) return true
   if (!includeUserCredentials) return false
+  if (targets.some(userCredentialPlaceTest())) return true
   return targets.some(target => {
     const [relativePath] = workspaceRoot ? getWorkspaceViews(workspaceRoot, target) : []
     return namesUserCredentials(relativePath ?? normalizePathForFence(target))
   })
+}
+
+/** A test for whether a path lies in one of the home folder's places for credentials. */
+export function userCredentialPlaceTest(): (path: string) => boolean {
+  const places = getUserCredentialPlaces().flatMap(getCanonicalFencePaths).map(normalizePathForFence)
+  return path => {
+    const comparable = normalizePathForFence(path)
+    return places.some(place => isComparableWithin(place, comparable))
+  }
 }
 
 /** A target's paths inside the workspace, as written and behind all links. */

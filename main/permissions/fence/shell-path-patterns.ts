@@ -2,7 +2,7 @@ import { type Dir, type Dirent, opendirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionFolders } from './fence-types'
 import { isPathWithinFence, resolveRealFencePath } from './paths'
-import { getSessionToolFolders, injectedRootOverlap } from './sensitive-paths'
+import { getSessionToolFolders, injectedRootOverlap, userCredentialPlaceTest } from './sensitive-paths'
 
 const MAX_GLOB_DIRECTORY_ENTRIES = 8192
 const MAX_GLOB_TOTAL_DIRECTORY_ENTRIES = 65_536
@@ -98,8 +98,14 @@ export function shellPatternReferencesForbiddenInjectedRoot(
   if (!split || split.components.length > MAX_COMPONENTS) return true
   const settings = join(folders.workspaceRootPath ?? '/', '.ai')
   const settingsFolder = resolveRealFencePath(settings) ?? settings
+  const isCredentialPlace = includeUserCredentials ? userCredentialPlaceTest() : () => false
   try {
-    return new PatternWalk(budget, { isForbidden, includeUserCredentials, settingsFolder }).reachesForbidden(split)
+    return new PatternWalk(budget, {
+      isForbidden,
+      isCredentialPlace,
+      includeUserCredentials,
+      settingsFolder,
+    }).reachesForbidden(split)
   } catch (error) {
     if (error instanceof PatternTooWide) return !onlyInside
     throw error
@@ -110,6 +116,7 @@ class PatternTooWide extends Error {}
 
 interface PatternRules {
   isForbidden(realPath: string): boolean
+  isCredentialPlace(realPath: string): boolean
   includeUserCredentials: boolean
   /** The application's folder in the workspace. */
   settingsFolder: string
@@ -135,6 +142,7 @@ class PatternWalk {
       } else if (hasWildcard) {
         states = states.map(state => this.follow(join(state, component)))
         if (states.some(state => this.rules.isForbidden(state) || state === this.rules.settingsFolder)) return true
+        if (states.some(this.rules.isCredentialPlace)) return true
       } else states = states.map(state => join(state, component))
       if (states.length === 0) return false
     }
@@ -154,6 +162,7 @@ class PatternWalk {
         // Hidden names match only a pattern that begins with a dot.
         if (component.startsWith('.') || !entry.name.startsWith('.')) {
           if (!isLast && realPath === this.rules.settingsFolder) return 'forbidden'
+          if (this.rules.isCredentialPlace(realPath)) return 'forbidden'
           if (this.rules.includeUserCredentials && CREDENTIAL_NAME.test(entry.name)) return 'forbidden'
         }
         if (!isLast && (isLink || entry.isDirectory())) next.push(realPath)

@@ -1,6 +1,6 @@
 import { getNestedShellText } from '../shell/executables'
 import type { WordToken } from '../shell/tokens'
-import type { PlacedCommand } from './placed-commands'
+import type { PlacedCommand } from './fence-types'
 
 /** More are not looked at. */
 const MAX_VALUES = 8

@@ -1,5 +1,5 @@
 import type { WordToken } from '../shell/tokens'
-import type { PlacedCommand } from './placed-commands'
+import type { PlacedCommand } from './fence-types'
 
 interface MessageRule {
   action: RegExp

@@ -1,5 +1,4 @@
 import { resolve } from 'node:path'
-import { isFileDeliveryInstalled } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { FenceViolation, SessionFolders } from './fence-types'
 import { isPathWithinCanonicalFence } from './paths'
 
@@ -33,9 +32,7 @@ export function getManagedWorkspaceWriteViolation(
       `${actor} blocked: this path is reserved for managed Runtime output.`,
       `Target path: ${target}`,
       'Writes to Runtime output folders bypass the Host-managed Workspace file pipeline.',
-      isFileDeliveryInstalled()
-        ? 'Create the file in a permitted writable location, then pass its exact existing path to present_files; do not copy it manually.'
-        : 'Create the file in a permitted writable location, and name its exact path in the reply.',
+      'Create the file in a permitted writable location, then pass its exact existing path to present_files; do not copy it manually.',
       'Runtime output folders are reserved for Host-managed execution; use only the exact output path supplied by that runtime.',
       'plansFolderPath and dataFolderPath remain available for Session working data.',
     ].join('\n'),

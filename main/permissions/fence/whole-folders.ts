@@ -1,5 +1,5 @@
 import { executableName } from '../shell/executables'
-import type { PlacedCommand } from './placed-commands'
+import type { PlacedCommand } from './fence-types'
 
 const SEARCHES = /^(?:[efz]?grep|ack|ag|rg)$/
 const SEARCHES_ALWAYS = /^(?:ack|ag|rg)$/

@@ -44,6 +44,8 @@ describe('Explore', () => {
     ['mcp__session__browser_click'],
     ['mcp__official-image-generation__official_image_generate'],
     ['mcp__workspace__task_list'],
+    ['mcp__workspace__memory_read'],
+    ['mcp__workspace__user_profile'],
     ['mcp__session__transform_data'],
     ['mcp__crm__list_people'],
     ['api_crm'],

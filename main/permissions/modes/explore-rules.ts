@@ -32,6 +32,9 @@ const ALWAYS_ALLOWED_TOOLS: readonly string[] = [
 ]
 
 const READ_ONLY_WORKSPACE_MCP_TOOLS: ReadonlySet<string> = new Set([
+  'mcp__workspace__memory_read',
+  'mcp__workspace__memory_list',
+  'mcp__workspace__user_profile',
   'mcp__workspace__task_list',
   'mcp__workspace__task_get',
   'mcp__workspace__scheduled_task_list',

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { sandboxCommand } from '../../../platform/agent-program/sandbox'
+import { cloudDataFolder } from '../../../platform/cloud/settings-file'
 import { host } from '../host'
 import { resolveAgentShellRuntime } from './agent-shell-runtime'
 import {
@@ -80,7 +81,7 @@ describe('the settings of a turn', () => {
     expect(build({ sandboxStatus: { ...enforced, status: 'degraded' } }).autoAllowBashIfSandboxed).toBe(false)
     const fullAccess = build({ mode: 'ask', filePermissionMode: 'full-access' }).filesystem
     expect(fullAccess?.allowWrite[0]).toBe('/')
-    expect(fullAccess?.denyRead).toEqual([])
+    expect(fullAccess?.denyRead).toEqual([cloudDataFolder()])
   })
 
   it.runIf(hasBubblewrap)('let a command write where the fences let it, and hide what they hide', () => {

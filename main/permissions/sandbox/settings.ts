@@ -7,6 +7,7 @@ import {
 import type { BashSandboxStatus, ManagedSandboxPolicyInfo } from '../../../common/config/permissions'
 import { uniqueStrings } from '../../../common/unique-strings'
 import type { ManagedSettings, SandboxSettings } from '../../../platform/agent-sdk/types'
+import { getApplicationFolders, getUserCredentialPlaces } from '../fence/closed-places'
 import type { SessionFolders } from '../fence/fence-types'
 import { getEffectiveWriteRoots } from '../fence/paths'
 import { host } from '../host'
@@ -59,15 +60,10 @@ export function buildSandboxSettings(context: SandboxSettingsContext): SandboxSe
   }
 }
 
-const USER_CREDENTIALS = ['.ssh', '.aws', '.azure', '.config/gh', '.docker', '.netrc', '.git-credentials']
-
-function protectedReadPaths(filePermissionMode: FilePermissionMode): string[] {
-  const { KORVANE_RUNTIME_HOME, KORVANE_SECURITY_HOME, KORVANE_SDK_HOME } = process.env
-  return [
-    ...(filePermissionMode === 'default' ? USER_CREDENTIALS.map(name => join(host.homeDir(), name)) : []),
-    ...present([KORVANE_RUNTIME_HOME, KORVANE_SECURITY_HOME, KORVANE_SDK_HOME]),
-  ]
-}
+const protectedReadPaths = (filePermissionMode: FilePermissionMode): string[] => [
+  ...(filePermissionMode === 'default' ? getUserCredentialPlaces() : []),
+  ...getApplicationFolders(),
+]
 
 const PROTECTED_RUNTIME_FOLDERS = [
   'file-resource-index',

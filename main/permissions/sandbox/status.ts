@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { BashSandboxStatus } from '../../../common/config/permissions'
 import { type CommandLine, sandboxCommand } from '../../../platform/agent-program/sandbox'
 import { host } from '../host'
@@ -11,6 +12,13 @@ let known: BashSandboxStatus | undefined
 export function getBashSandboxStatus(): BashSandboxStatus {
   known ??= probeBashSandbox()
   return known
+}
+
+/** A turn keeps the limits that it began with. After a start with full access, nothing confines it when that is taken back. */
+export function statusForTurn(system: BashSandboxStatus, accessAtStart: FilePermissionMode): BashSandboxStatus {
+  if (system.status !== 'enforced' || accessAtStart !== 'full-access') return system
+  const reason = '本轮任务以完全访问开始，Bash 沙盒要到下一轮才会生效，在此之前的改动需要审批。'
+  return { ...system, status: 'degraded', backend: 'none', reason }
 }
 
 export function probeBashSandbox(): BashSandboxStatus {

@@ -9,7 +9,7 @@ import {
   type Source,
   type WordToken,
 } from './tokens'
-import { readWord } from './word-lexer'
+import { readArithmeticCommand, readWord } from './word-lexer'
 
 const DESCRIPTOR = /\d+(?=[<>](?!\())/y
 const REDIRECT = /&>>?|<<<|<<-?|<(?:[&>]|(?!\())|>(?:[>&|]|(?!\())/y
@@ -89,12 +89,22 @@ function readCommands(source: Source, until: 'end' | ')'): LexedShell {
         continue
       }
     }
+    // An arithmetic command follows other rules: "<<" is no here-document in it.
+    if (text.startsWith('((', start)) {
+      const before = tokens.at(-1)
+      const isLoopHead = before?.kind === 'word' && before.raw === 'for'
+      const word = isLoopHead || beginsCommand(before) ? readArithmeticCommand(source, isLoopHead) : undefined
+      if (!word || (openDocuments.length > 0 && word.raw.includes('\n'))) {
+        throw new ShellSyntaxError('"((" is not supported here')
+      }
+      // The "do" of a loop may follow without a separator.
+      tokens.push(word, { kind: 'operator', operator: ';', start: word.end, end: word.end })
+      continue
+    }
     if ('&|;()'.includes(first)) {
       const operator = skipMatch(CONTROL, source)
       if (operator === ')' && until === ')' && openParentheses === 0) return finish()
       refuseSplitOperator(source)
-      // An arithmetic command follows other rules: "<<" is no here-document in it.
-      if (operator === '(' && text[source.at] === '(') throw new ShellSyntaxError('"((" is not supported')
       openParentheses += operator === '(' ? 1 : operator === ')' ? -1 : 0
       if (operator === '(' && tokens.at(-1)?.kind === 'word') source.found.namesCommands = true
       hasSharedRedirect = false
@@ -152,6 +162,9 @@ function refuseSplitOperator({ text, at }: Source): void {
 }
 
 const OPENS_COMMAND = new Set(['!', '{', 'if', 'then', 'elif', 'else', 'while', 'until', 'do', ']]'])
+const beginsCommand = (previous: ShellToken | undefined): boolean =>
+  previous?.kind === 'word' ? OPENS_COMMAND.has(previous.raw) : previous?.kind !== 'redirect'
+
 const UNBALANCED = new Set(['case', 'function', 'coproc', 'time', 'repeat'])
 
 /** The patterns of a "case" close parentheses that nothing has opened, and seem to end the substitution. */

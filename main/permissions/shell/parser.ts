@@ -38,7 +38,7 @@ const UNREAD_CONSTRUCTS: Readonly<Record<string, UnreadConstruct['type']>> = {
 }
 
 const UNSUPPORTED_WORDS = new Set(
-  ['!', '[[', ']]', '}', 'coproc', 'do', 'done', 'elif', 'else', 'esac', 'fi', 'in', 'then', 'time'].concat(
+  ['!', '((', '[[', ']]', '}', 'coproc', 'do', 'done', 'elif', 'else', 'esac', 'fi', 'in', 'then', 'time'].concat(
     // Words of zsh that stand before a command or open a construct.
     ['-', 'foreach', 'end', 'nocorrect', 'noglob', 'repeat'],
   ),

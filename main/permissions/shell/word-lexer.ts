@@ -142,7 +142,7 @@ function readDollar(source: Source, word: WordParts, quotes: Quotes): void {
   const { text, at } = source
   const next = text[at + 1] ?? ''
   if (next === '(') {
-    if (text[at + 2] === '(') readArithmetic(source, word)
+    if (text[at + 2] === '(') readArithmetic(source, word, '$((')
     else readSubstitution(source, word, 'CommandExpansion')
   } else if (next === '{') readParameter(source, word, quotes)
   else if (/[A-Za-z_]/.test(next)) {
@@ -199,12 +199,26 @@ function readBackticks(source: Source, word: WordParts, quotes: Quotes): void {
   addExpansion(word, { type: 'CommandExpansion', inner }, text.slice(start, source.at))
 }
 
+/** Reads "((…))" as one word, whose text is "((". */
+export function readArithmeticCommand(source: Source, isLoopHead: boolean): WordToken {
+  const start = source.at
+  const word: WordParts = { text: '', expansions: [], marks: [] }
+  readArithmetic(source, word, '((')
+  const { text: raw, expansions } = word
+  if (!isLoopHead) {
+    // A plain "sh" sees two subshells here, and runs what stands in them.
+    const inner = readNested(source, () => source.readCommands({ ...source, text: raw.slice(2, -2), at: 0 }, 'end'))
+    expansions.push({ type: 'ArithmeticExpansion', inner })
+  }
+  return { kind: 'word', start, end: source.at, raw, text: '((', expansions, marks: [] }
+}
+
 /** A subscript runs the commands in it, so arithmetic with a bracket counts as a command substitution. */
-function readArithmetic(source: Source, word: WordParts): void {
+function readArithmetic(source: Source, word: WordParts, opening: '$((' | '(('): void {
   const { text, at: start } = source
   const inner: WordParts = { text: '', expansions: [], marks: [] }
   let openParentheses = 0
-  source.at += 3
+  source.at += opening.length
   readNested(source, () => {
     for (;;) {
       const character = text[source.at]
@@ -220,7 +234,7 @@ function readArithmetic(source: Source, word: WordParts): void {
     }
   })
   // With a single parenthesis here the text would be a command substitution that begins with a subshell.
-  if (text[source.at + 1] !== ')') throw new ShellSyntaxError('"$((" is not closed by "))"')
+  if (text[source.at + 1] !== ')') throw new ShellSyntaxError(`"${opening}" is not closed by "))"`)
   source.at += 2
   const raw = text.slice(start, source.at)
   addExpansion(word, { type: raw.includes('[') ? 'CommandExpansion' : 'ArithmeticExpansion' }, raw)

@@ -7,8 +7,9 @@ import type { McpClientPool } from '../../sources/mcp/mcp-client-pool'
 import { normalizeTrustedDirectories } from '../creation/trusted-directories'
 import { conversationMessages } from '../records/conversation-messages'
 import type { ManagedSession } from '../records/managed-session'
+import type { HeaderChange } from '../registry/registry-services'
 import { getSessionPlatform, sessionLog } from '../session-platform'
-import type { HeaderChange } from '../session-services'
+import { undeliveredMessages } from '../turns/message-queue'
 import type { AgentFields } from './agent-fields'
 import type { AgentServices } from './agent-services'
 import { copyImageForModel } from './image-copies'
@@ -87,6 +88,12 @@ const environmentOf = ({ workspace, workingDirectory }: ManagedSession, model: s
   CLAUDE_CODE_SUBAGENT_MODEL: model,
 })
 
+/** The others reach the model by themselves, and would be told twice. */
+function deliveredMessages(session: ManagedSession) {
+  const undeliveredIds = undeliveredMessages(session).map(({ messageId }) => messageId)
+  return session.messages.filter(({ id, isQueued }) => !isQueued && !undeliveredIds.includes(id))
+}
+
 /** The agent program keeps a conversation of its own. These tell it what it misses, and keep track of it. */
 function conversationCallbacks({ persistence }: AgentServices, session: ManagedSession): Partial<BackendConfig> {
   const { id } = session
@@ -115,7 +122,7 @@ function conversationCallbacks({ persistence }: AgentServices, session: ManagedS
       saveConversation({ sdkSessionId: undefined })
     },
 
-    getRecoveryMessages: () => conversationMessages(session.messages).slice(-MAX_RECOVERY_MESSAGES),
+    getRecoveryMessages: () => conversationMessages(deliveredMessages(session)).slice(-MAX_RECOVERY_MESSAGES),
     getBranchFallbackMessages: () => (session.branchFromMessageId ? conversationMessages(session.messages) : []),
     getBranchSeedMessages: () => (needsSeed() ? conversationMessages(session.messages) : []),
     markBranchSeedApplied() {

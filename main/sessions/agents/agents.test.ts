@@ -236,6 +236,9 @@ describe("the agent's tools", () => {
     expect(await tools.getSessionInfoFn?.(neighbour.id)).toMatchObject({ labels: ['code'], isActive: false })
     expect(await tools.getSessionInfoFn?.(foreign.id)).toBeNull()
     expect(await tools.listSessionsFn?.({ limit: 1 })).toMatchObject({ total: 2, sessions: [{ id: session.id }] })
+    const listed = (await tools.listSessionsFn?.({}))?.sessions.filter(({ status }) => status === 'todo')
+    expect(listed).not.toEqual([])
+    expect(await tools.listSessionsFn?.({ status: 'todo' })).toMatchObject({ sessions: listed })
     expect(await tools.listSessionsFn?.({ search: 'RESEARCH' })).toMatchObject({ sessions: [{ id: neighbour.id }] })
     await tools.sendAgentMessageFn?.(neighbour.id, 'Hello')
     expect(sendMessage).toHaveBeenCalledWith(neighbour.id, 'Hello', undefined)
@@ -278,10 +281,15 @@ describe("the agent's tools", () => {
     configureSourceApplicationPort(port as SourceApplicationPort)
     const { session, backend } = await openWithAgent({ enabledSourceSlugs: ['broken'] })
     const answers = ['notes', 'broken', 'off', 'gone'].map(slug => backend.onSourceActivationRequest?.(slug))
-    expect(await Promise.all(answers)).toEqual([true, false, false, false])
+    expect(await Promise.all(answers)).toEqual(['activated', 'refused', 'refused', 'refused'])
     expect(session.enabledSourceSlugs).toEqual(['broken', 'notes'])
     expect(backend.servers.mcp).toEqual(['notes'])
     expect(sessions.eventTypes()).toEqual(['sources_changed'])
+
+    backend.isSourceServerActive = () => false
+    expect(await backend.onSourceActivationRequest?.('notes')).toBe('not-connected')
+    Object.assign(session, { hasSourcesOfRole: true, enabledSourceSlugs: [] })
+    expect(await backend.onSourceActivationRequest?.('notes')).toBe('left-to-user')
   })
 
   it('change the mode of the session for good', async () => {

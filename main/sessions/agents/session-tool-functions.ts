@@ -105,7 +105,7 @@ function listSessions(
   const searched = search?.toLowerCase()
   const found = registry
     .getSessions(workspace.id)
-    .filter(session => !status || session.sessionStatus === status)
+    .filter(session => !status || (session.sessionStatus ?? DEFAULT_STATUS) === status)
     .filter(session => !label || session.labels?.includes(label))
     .filter(session => !searched || session.name?.toLowerCase().includes(searched))
     .toSorted(ORDERS[sortBy])

@@ -1,4 +1,4 @@
-import type { AgentBackend } from '../../agent/backend/backend-types'
+import type { AgentBackend, SourceActivation } from '../../agent/backend/backend-types'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import { getSourcesBySlugs, loadSource } from '../../config/sources/sources'
 import { isSourceUsable } from '../../sources/source-kinds'
@@ -13,13 +13,15 @@ export async function activateSource(
   session: ManagedSession,
   agent: AgentBackend,
   slug: string,
-): Promise<boolean> {
+): Promise<SourceActivation> {
   const { id, workspace, tokenRefreshManager } = session
   const { rootPath } = workspace
   sessionLog.info(`Source activation request for session ${id}: ${slug}`)
   const source = loadSource(rootPath, slug)
   if (!source) return refuse(`Source ${slug} not found in workspace`)
   if (!isSourceUsable(source)) return refuse(`Source ${slug} is not usable (disabled or requires authentication)`)
+  // The next turn would put the role's list back.
+  if (session.hasSourcesOfRole && !session.enabledSourceSlugs?.includes(slug)) return 'left-to-user'
 
   const sources = getSourcesBySlugs(rootPath, withSlug(session, slug))
   const { mcpServers, apiServers, errors } = await buildServersFromSources(
@@ -34,19 +36,20 @@ export async function activateSource(
   }
   const usableSlugs = sources.filter(isSourceUsable).map(({ config }) => config.slug)
   await agent.setSourceServers(mcpServers, apiServers, usableSlugs)
+  if (!agent.isSourceServerActive(slug)) return 'not-connected'
   // Read again: the user may have switched sources in the meantime.
   const enabledSourceSlugs = withSlug(session, slug)
   persistence.changeHeader(session, { enabledSourceSlugs })
   sessionLog.info(`Auto-enabled source ${slug} for session ${id}`)
   publisher.send(session, { type: 'sources_changed', enabledSourceSlugs })
-  return true
+  return 'activated'
 }
 
 function withSlug({ enabledSourceSlugs = [] }: ManagedSession, slug: string): string[] {
   return enabledSourceSlugs.includes(slug) ? enabledSourceSlugs : [...enabledSourceSlugs, slug]
 }
 
-function refuse(reason: string): false {
+function refuse(reason: string): SourceActivation {
   sessionLog.warn(reason)
-  return false
+  return 'refused'
 }

@@ -5,8 +5,9 @@ import type { AgentBackend } from '../../agent/backend/backend-types'
 import { selectSpreadMessages } from '../../agent/prompt/titles'
 import { withHeadlessAgent } from '../agents/headless-agent'
 import type { ManagedSession } from '../records/managed-session'
+import type { Outcome } from '../records/outcome'
 import { sessionLog } from '../session-platform'
-import type { Outcome, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import { sanitizeForTitle } from './title-text'
 
 const FIRST_TITLE_LENGTH = 50

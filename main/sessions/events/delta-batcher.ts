@@ -18,9 +18,10 @@ export class DeltaBatcher implements Service<'deltas'> {
 
   constructor(private readonly services: Pick<SessionServices, 'publisher'>) {}
 
-  queueDelta(session: ManagedSession, { text, turnId, parentToolUseId }: AgentEventOf<'text_delta'>): void {
+  queueDelta(session: ManagedSession, { text, turnId, parentToolUseId, startsOver }: AgentEventOf<'text_delta'>): void {
+    if (startsOver) take(this.texts, session.id)
     const pending = this.texts.get(session.id) ?? {
-      event: { type: 'text_delta', delta: '' },
+      event: { type: 'text_delta', delta: '', ...(startsOver && { startsOver }) },
       timer: setTimeout(() => this.flushDelta(session), DELTA_BATCH_INTERVAL_MS),
     }
     this.texts.set(session.id, pending)

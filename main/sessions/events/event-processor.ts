@@ -1,35 +1,12 @@
 import type { SessionMessage } from '../../../common/sessions/session-types'
-import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
+import type { AgentEvent } from '../../agent/events/agent-event'
 import type { ManagedSession } from '../records/managed-session'
-import type { Service, SessionServices } from '../session-services'
+import type { Service } from '../session-services'
+import type { EventHandler, EventHandlers, EventServices } from './event-handlers'
 import { noticeEvents } from './notice-events'
 import { keepStreamedText, streamedMessage, textEvents } from './text-events'
 import { usageEvents } from './token-usage'
 import { toolEvents } from './tool-events'
-
-export type EventServices = Pick<
-  SessionServices,
-  | 'clock'
-  | 'transcript'
-  | 'persistence'
-  | 'publisher'
-  | 'deltas'
-  | 'edits'
-  | 'turnState'
-  | 'turnRunner'
-  | 'contentRun'
-  | 'background'
-  | 'agents'
->
-
-type EventHandler<Type extends AgentEvent['type']> = (
-  services: EventServices,
-  session: ManagedSession,
-  event: AgentEventOf<Type>,
-) => void | Promise<void>
-
-/** What a group of events does. */
-export type EventHandlers<Type extends AgentEvent['type']> = { [Name in Type]: EventHandler<Name> }
 
 const HANDLERS: EventHandlers<AgentEvent['type']> = { ...textEvents, ...toolEvents, ...noticeEvents, ...usageEvents }
 

@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../../agent/events/agent-event'
 import { sessionLog } from '../session-platform'
-import type { EventHandlers } from './event-processor'
+import type { EventHandlers } from './event-handlers'
 import { keepStreamedText } from './text-events'
 
 type NoticeEvent = Exclude<
@@ -75,9 +75,9 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
     turnRunner.retryAfterActivation(session)
   },
 
-  steer_undelivered({ turnState }, session, { message }) {
+  steer_undelivered({ turnState }, session) {
     sessionLog.info(`Steer message undelivered, re-queuing for session ${session.id}`)
-    turnState.requeueSteered(session, message)
+    turnState.requeueSteered(session)
   },
 
   task_backgrounded: ({ publisher }, session, event) => publisher.send(session, event),

@@ -3,18 +3,18 @@ import type { AgentEventOf } from '../../agent/events/agent-event'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
 import type { ManagedSession } from '../records/managed-session'
+import type { NewMessage } from '../registry/registry-services'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { NewMessage } from '../session-services'
 import { isClaudeMessageUuid } from '../sources/turn-anchors'
 import { FINAL_FILE_DELIVERY_CHECK_PROMPT } from '../turns/final-file-delivery-guard'
-import type { EventHandlers, EventServices } from './event-processor'
+import type { EventHandlers, EventServices } from './event-handlers'
 import type { StreamingFields } from './streaming-fields'
 
 export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinking_delta' | 'thinking_complete'> = {
   text_delta({ deltas }, session, event) {
     const streaming: StreamingFields = session
     // What a failed turn left behind doesn't belong to this answer.
-    if (event.turnId !== streaming.streamingTurnId) endStreamedText(session)
+    if (event.startsOver || event.turnId !== streaming.streamingTurnId) endStreamedText(session)
     streaming.streamingTurnId = event.turnId
     if (!streaming.streamingText) streaming.streamedAfterId = session.messages.at(-1)?.id
     streaming.streamingText += event.text
@@ -118,7 +118,7 @@ export function keepStreamedText(services: EventServices, session: ManagedSessio
   const message = streamedText(services, session)
   if (!message) return
   const streaming: StreamingFields = session
-  streaming.keptMessageId = services.transcript.append(session, message).id
+  streaming.keptMessageId = services.transcript.append(session, message, findInterjection(session)).id
   streaming.streamingText = ''
   services.persistence.persistSession(session)
 }

@@ -1,7 +1,7 @@
 import type { TokenUsage } from '../../../common/sessions/session-types'
 import type { ManagedSession } from '../records/managed-session'
 import { DEFAULT_TOKEN_USAGE } from '../records/message-records'
-import type { EventHandlers } from './event-processor'
+import type { EventHandlers } from './event-handlers'
 
 /** Output and cost add up over the turns; the others are those of the last call. */
 export const usageEvents: EventHandlers<'complete' | 'usage_update'> = {

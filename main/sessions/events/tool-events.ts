@@ -7,7 +7,7 @@ import { canDeliverFiles } from '../../tools/workspace-server/workspace-tool-cal
 import { shouldActivateBrowserOverlay } from '../agents/browser-overlay'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { EventHandlers, EventServices } from './event-processor'
+import type { EventHandlers, EventServices } from './event-handlers'
 import { describeGeneratedImages } from './image-results'
 import { extractShellExecutionTraceDetails } from './shell-trace'
 import { findToolCall, isTerminal } from './tool-calls'

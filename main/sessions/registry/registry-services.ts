@@ -9,6 +9,7 @@ import type {
   Session,
   SessionHeader,
   SessionMessage,
+  StoredAttachment,
   TokenUsage,
 } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
@@ -20,7 +21,12 @@ import type {
 } from '../../config/sessions/session-state-store'
 import type { SessionEventSink } from '../../desktop/session-event-bridge'
 import type { ManagedSession } from '../records/managed-session'
-import type { HeaderChange, NewMessage } from '../session-services'
+
+/** The transcript gives it its id, its time and its lane. */
+export type NewMessage = Omit<SessionMessage, 'id' | 'timestamp'> & Partial<Pick<SessionMessage, 'id' | 'timestamp'>>
+
+/** A field given as `undefined` is removed; one that is not given stays. */
+export type HeaderChange = Partial<Omit<SessionHeader, 'id' | 'workspaceRootPath' | 'createdAt'>>
 
 /** The services that keep sessions: in memory, in the store, and in the lists of the pages. */
 export interface RegistryServices {
@@ -53,6 +59,7 @@ export interface RegistryServices {
     getSessions(workspaceId?: string): Session[]
     getSessionsPage(workspaceNameOrId: string, options?: SessionPageOptions): ListedSessionsPage
     getSession(sessionId: string): Promise<Session | null>
+    findSessionAttachment(sessionId: string, attachmentId: string): Promise<StoredAttachment | undefined>
     getSessionMessagesPage(sessionId: string, options?: MessagePageOptions): MessagePage
     getSessionPath(sessionId: string): string | null
     getSessionSources(sessionId: string): string[]
@@ -90,6 +97,8 @@ export interface RegistryServices {
     saveHeader(session: ManagedSession, fields: HeaderChange): Promise<void>
     /** Writes the session soon. Does nothing while its transcript isn't loaded. */
     persistSession(session: ManagedSession, anchors?: readonly MessageProviderAnchor[]): void
+    /** Writes the session before it returns, the messages with these ids anew. A failure is logged. */
+    persistNow(session: ManagedSession, changedIds?: readonly string[]): void
     flushSession(sessionId: string): Promise<void>
     /** Before the program ends: turns that still run are stored as interrupted, with what they have said so far. */
     flushAllSessions(): Promise<void>

@@ -3,7 +3,8 @@ import type { SessionEventBody } from '../../../common/sessions/session-events'
 import type { PendingPlanExecution } from '../../../common/sessions/session-types'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { HeaderChange, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
+import type { HeaderChange } from './registry-services'
 
 type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher' | 'unread'>
 
@@ -12,6 +13,8 @@ export class SessionEdits implements Service<'edits'> {
   constructor(private readonly services: Services) {}
 
   async renameSession(sessionId: string, name: string): Promise<void> {
+    // It comes from a page. Kept in the record, anything else would fail every later write.
+    if (typeof name !== 'string') throw new Error('The name of a session must be a text')
     await this.edit(sessionId, { name }, { type: 'title_generated', title: name })
   }
 

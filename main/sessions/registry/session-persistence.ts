@@ -1,4 +1,9 @@
-import type { SessionHeader, StoredMessage, StoredSession } from '../../../common/sessions/session-types'
+import type {
+  SessionHeader,
+  SessionMessage,
+  StoredMessage,
+  StoredSession,
+} from '../../../common/sessions/session-types'
 import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue'
 import { pickSessionFields } from '../../config/sessions/session-fields'
 import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
@@ -7,7 +12,9 @@ import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { DEFAULT_TOKEN_USAGE, messageToStored } from '../records/message-records'
 import { sessionLog } from '../session-platform'
-import type { HeaderChange, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
+import { queuedFields, undeliveredMessages } from '../turns/message-queue'
+import type { HeaderChange } from './registry-services'
 
 /** Writes sessions to the store. A session in use is written whole and a little later, any other at once and in part. */
 export class SessionPersistence implements Service<'persistence'> {
@@ -45,6 +52,13 @@ export class SessionPersistence implements Service<'persistence'> {
     }
   }
 
+  persistNow(session: ManagedSession, changedIds: readonly string[] = []): void {
+    for (const id of changedIds) this.services.transcript.change(session, id, {})
+    this.persistSession(session)
+    // What could not be written stays pending.
+    this.flushSession(session.id).catch(error => this.logFailure(session, error))
+  }
+
   private enqueue(session: ManagedSession, anchors?: readonly MessageProviderAnchor[]): void {
     sessionPersistenceQueue.enqueue(snapshotOf(session), anchors, this.services.transcript.takeChangedIds(session))
   }
@@ -57,7 +71,8 @@ export class SessionPersistence implements Service<'persistence'> {
     const { registry, events, transcript } = this.services
     for (const session of registry.all().filter(({ isProcessing }) => isProcessing)) {
       events.keepStreamedText(session)
-      transcript.append(session, INTERRUPTION)
+      // A turn whose message is still on its way begins anew at the next start.
+      if (!session.undeliveredMessage) transcript.append(session, INTERRUPTION)
       this.persistSession(session)
     }
     return sessionPersistenceQueue.flushAll()
@@ -92,13 +107,19 @@ export class SessionPersistence implements Service<'persistence'> {
 /** Most snapshots are replaced before they are written, so the messages are only converted when somebody reads them. */
 function snapshotOf(session: ManagedSession): StoredSession {
   const { messages, tokenUsage = { ...DEFAULT_TOKEN_USAGE }, workspace } = session
+  const undelivered = undeliveredMessages(session)
+  // Stored as queued, so that it is sent after a quit or a crash.
+  const toStored = (message: Readonly<SessionMessage>) => {
+    const entry = undelivered.find(({ messageId }) => messageId === message.id)
+    return messageToStored(entry ? { ...message, ...queuedFields(entry.options) } : message)
+  }
   let stored: StoredMessage[] | undefined
   return {
     ...pickSessionFields(session),
     workspaceRootPath: workspace.rootPath,
     tokenUsage,
     get messages() {
-      stored ??= messages.filter(({ role }) => role !== 'status').map(messageToStored)
+      stored ??= messages.filter(({ role }) => role !== 'status').map(toStored)
       return stored
     },
   }

@@ -1,7 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { Workspace } from '../../../common/config/stored-config'
-import type { ListedSessionsPage, Session, SessionHeader } from '../../../common/sessions/session-types'
+import type {
+  ListedSessionsPage,
+  Session,
+  SessionHeader,
+  StoredAttachment,
+} from '../../../common/sessions/session-types'
 import { loadConfigDefaults } from '../../config/config-defaults'
 import { getLlmConnections } from '../../config/llm/llm-connections'
 import { getSessionPath } from '../../config/sessions/session-folders'
@@ -157,6 +162,14 @@ export class SessionRegistry implements Service<'registry'> {
     await this.services.transcript.ensureMessagesLoaded(session)
     const streamed = this.services.events.getStreamedMessage(session)
     return managedToSession(session, { messages: [...session.messages, ...(streamed ? [streamed] : [])] })
+  }
+
+  async findSessionAttachment(sessionId: string, attachmentId: string): Promise<StoredAttachment | undefined> {
+    const session = this.load(sessionId)
+    if (!session) return undefined
+    await this.services.transcript.ensureMessagesLoaded(session)
+    const isWanted = ({ id }: StoredAttachment) => id === attachmentId
+    return session.messages.find(({ attachments }) => attachments?.some(isWanted))?.attachments?.find(isWanted)
   }
 
   getSessionMessagesPage(sessionId: string, options?: MessagePageOptions): MessagePage {

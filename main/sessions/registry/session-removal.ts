@@ -19,6 +19,7 @@ type Services = Pick<
   | 'userInput'
   | 'agents'
   | 'watchers'
+  | 'background'
 >
 
 /** The end of sessions: of one that is deleted, and of all when the program quits. */
@@ -52,6 +53,7 @@ export class SessionRemoval implements Service<'removal'> {
     } catch (error) {
       sessionLog.warn(`Failed to end the agent of session ${id}:`, error)
     }
+    await this.services.background.endShells(session)
     unregisterSessionScopedToolCallbacks(id)
     registry.remove(session)
     await deleteSession(session.workspace.rootPath, id)
@@ -65,7 +67,11 @@ export class SessionRemoval implements Service<'removal'> {
     deltas.discardAll()
     permissions.clearAll()
     userInput.cancelAll()
-    for (const { id } of registry.all()) unregisterSessionScopedToolCallbacks(id)
+    for (const { id, agent } of registry.all()) {
+      // Nothing that it still did would be stored, and a message that it still took would be sent again.
+      if (agent?.isProcessing()) agent.forceAbort()
+      unregisterSessionScopedToolCallbacks(id)
+    }
     sessionLog.info('Cleanup complete')
   }
 }

@@ -5,7 +5,8 @@ import { INTERRUPTION, isCutOff } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { generateMessageId, getLastFinalAssistantMessageId, storedToMessage } from '../records/message-records'
 import { sessionLog } from '../session-platform'
-import type { NewMessage, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
+import type { NewMessage } from './registry-services'
 import type { TranscriptFields } from './transcript-fields'
 
 const PREVIEW_LENGTH = 160
@@ -52,6 +53,12 @@ export class Transcript implements Service<'transcript'> {
   private recoverQueue(session: ManagedSession): void {
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued)
     if (waiting.length === 0) return
+    // One that had joined a turn stands in the middle of that.
+    this.remove(
+      session,
+      waiting.map(({ id }) => id),
+    )
+    for (const message of waiting) this.append(session, message)
     sessionLog.info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`)
     for (const { id: messageId, content: message, attachments: storedAttachments, sendOptions: options } of waiting) {
       this.services.turnState.enqueue(session, { message, messageId, storedAttachments, options })

@@ -3,7 +3,8 @@ import type { ManagedSession } from '../records/managed-session'
 import { getLastFinalAssistantMessageId } from '../records/message-records'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { HeaderChange, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
+import type { HeaderChange } from './registry-services'
 
 type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
 

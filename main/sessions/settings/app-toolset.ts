@@ -3,8 +3,9 @@ import { summarizeRuntimeHookError } from '../records/log-text'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { AppToolsetChange, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import { sessionIdentity } from '../turns/content-run'
+import type { AppToolsetChange } from './setting-services'
 
 type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
 

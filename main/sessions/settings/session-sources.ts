@@ -1,13 +1,10 @@
-import type { AgentBackend } from '../../agent/backend/backend-types'
 import { cleanupSourceRuntimeArtifacts } from '../../agent/creation/source-cleanup'
 import { getSourcesBySlugs, loadAllSources } from '../../config/sources/sources'
-import { isSourceUsable } from '../../sources/source-kinds'
-import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
 import { applySourceServers } from '../sources/source-servers'
 
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher' | 'idlePools'>
 
 /** Which sources a session uses. A live agent gets changes at once, also in the middle of a turn. */
 export class SessionSources implements Service<'sources'> {
@@ -28,6 +25,7 @@ export class SessionSources implements Service<'sources'> {
       const sources = getSourcesBySlugs(rootPath, sourceSlugs)
       agent.setAllSources(loadAllSources(rootPath))
       const { mcpCount, apiCount } = await applySourceServers(session, agent, sources)
+      this.services.idlePools.noteUsed(session)
       const total = `(${sources.length} total)`
       sessionLog.info(`Applied ${mcpCount} MCP + ${apiCount} API sources to active agent ${total}`)
     }
@@ -36,22 +34,7 @@ export class SessionSources implements Service<'sources'> {
   }
 
   async reloadSourcesForWorkspace(workspaceRootPath: string): Promise<void> {
-    for (const session of this.services.registry.all()) {
-      const { id, workspace, turnPhase, agent } = session
-      // Without an agent the sources are read when there is one.
-      if (workspace.rootPath !== workspaceRootPath || !agent) continue
-      if (turnPhase === 'idle') await reloadSessionSources(session, agent)
-      else sessionLog.info(`Skipping source reload for session ${id} (processing)`)
-    }
+    // The next turn of each session reads them anew.
+    this.services.idlePools.disconnectSources(workspaceRootPath)
   }
-}
-
-async function reloadSessionSources(session: ManagedSession, agent: AgentBackend): Promise<void> {
-  const { id, workspace, enabledSourceSlugs = [] } = session
-  sessionLog.info(`Reloading sources for session ${id}`)
-  const sources = loadAllSources(workspace.rootPath)
-  agent.setAllSources(sources)
-  const enabled = sources.filter(source => enabledSourceSlugs.includes(source.config.slug) && isSourceUsable(source))
-  const { mcpCount, apiCount } = await applySourceServers(session, agent, enabled, enabledSourceSlugs)
-  sessionLog.info(`Sources reloaded for session ${id}: ${mcpCount} MCP, ${apiCount} API`)
 }

@@ -11,7 +11,16 @@ import type {
 } from '../../../common/sessions/session-requests'
 import type { AutomationSystem } from '../../config/automations/automation-system'
 import type { ManagedSession } from '../records/managed-session'
-import type { AppToolsetChange } from '../session-services'
+
+/** How the apps of a partner changed. */
+export interface AppToolsetChange {
+  reason?: string
+  oldRevision?: string
+  newRevision?: string
+  addedAppCodes: string[]
+  removedAppCodes: string[]
+  updatedAppCodes: string[]
+}
 
 /** The services for what the user decides: answers to the agent's requests, and how a session works. */
 export interface SettingServices {
@@ -71,6 +80,15 @@ export interface SettingServices {
   sources: {
     setSessionSources(sessionId: string, sourceSlugs: string[]): Promise<void>
     reloadSourcesForWorkspace(workspaceRootPath: string): Promise<void>
+  }
+
+  idlePools: {
+    /** A turn begins. */
+    noteBusy(session: ManagedSession): void
+    /** The session may have connected sources. If it is idle, their rest begins. */
+    noteUsed(session: ManagedSession): void
+    /** The workspace's sources have changed: idle sessions let go of theirs now, busy ones when they fall idle. */
+    disconnectSources(workspaceRootPath: string): void
   }
 
   folders: {

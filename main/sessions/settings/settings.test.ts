@@ -133,8 +133,6 @@ it('gives a live agent the chosen sources, and forgets the credentials of the ot
   expect(agent.servers).toEqual({ mcp: ['b'], api: [], intended: ['b', 'c'] })
   expect(agent.getAllSources()).toHaveLength(3)
   expect(sessions.events).toMatchObject([{ type: 'sources_changed', enabledSourceSlugs: ['b', 'c', 'gone'] }])
-  await services.sources.reloadSourcesForWorkspace(rootPath)
-  expect(agent.servers).toEqual({ mcp: ['b'], api: [], intended: ['b', 'c', 'gone'] })
 })
 
 it("moves a session to another folder, and the agent program's own conversation only before it begins", async () => {

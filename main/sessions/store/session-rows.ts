@@ -7,6 +7,7 @@ import type {
 } from '../../../common/sessions/session-types'
 import { SESSION_PERSISTENT_FIELDS } from '../../config/sessions/session-fields'
 import type { Connection } from '../../store/database-runtime'
+import { withoutMarkup } from '../records/without-markup'
 import { readJson, requireText, requireTime, toJson, toTime } from './values'
 
 const PREVIEW_LENGTH = 150
@@ -213,10 +214,8 @@ export function writeBranchRow(connection: Connection, header: SessionHeader): v
 /** The start of the first user message as a person would read it. */
 export function extractPreview(messages: readonly StoredMessage[]): string | null {
   const content = messages.find(({ type }) => type === 'user')?.content ?? ''
-  const text = content
-    .replace(/<edit_request>[\s\S]*?<\/edit_request>/g, '')
-    .replace(/<[^>]+>/g, '')
-    .replace(/\[(?:skill|source|file|folder):[^\]]+\]/g, '')
+  const text = withoutMarkup(content)
+    .replace(/\[(?:skill|source|file|folder):[^\]]{1,1024}\]/g, '')
     .replace(/\s+/g, ' ')
     .trim()
   return text.slice(0, PREVIEW_LENGTH) || null

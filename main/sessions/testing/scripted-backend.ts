@@ -79,7 +79,7 @@ export class ScriptedBackend implements AgentBackend {
   private permissionMode: PermissionMode = 'allow-all'
   private allSources: LoadedSource[] = []
   private running: { aborted: Promise<void>; abort: () => void; reason?: AbortReason } | null = null
-  private steers: string[] = []
+  private steers: { message: string; messageId: string }[] = []
 
   constructor(private readonly scripts: ScriptStep[][] = []) {}
 
@@ -89,13 +89,19 @@ export class ScriptedBackend implements AgentBackend {
     const run: NonNullable<typeof this.running> = { aborted, abort }
     this.running = run
     this.steers = []
+    let taken = 0
+    options.onDelivered?.([options.clientTurnId ?? ''])
     try {
       for (const step of this.scripts.shift() ?? answer('OK')) {
         if (typeof step === 'function') await Promise.race([step(this), aborted])
         if (run.reason) break
         if (typeof step === 'function') continue
-        // The model hears of a new message at its next tool call.
-        if (step.type === 'tool_start') this.steers = []
+        // The model hears of a new message with the result of its next tool call.
+        if (step.type === 'tool_start') taken = this.steers.length
+        if (step.type === 'tool_result' && taken > 0) {
+          options.onDelivered?.(this.steers.splice(0, taken).map(({ messageId }) => messageId))
+          taken = 0
+        }
         yield step
         if (step.type === 'complete' || step.type === 'source_activated') return
       }
@@ -103,16 +109,17 @@ export class ScriptedBackend implements AgentBackend {
       this.running = null
     }
     if (run.reason === AbortReason.UserStop) yield { type: 'status', message: 'Interrupted' }
-    if (this.steers.length > 0) yield { type: 'steer_undelivered', message: this.steers.join('\n\n') }
+    if (this.steers.length > 0)
+      yield { type: 'steer_undelivered', message: this.steers.map(({ message }) => message).join('\n\n') }
     yield { type: 'complete' }
   }
 
-  redirect(message: string): boolean {
+  redirect(message: string, messageId = ''): boolean {
     if (!this.running) {
       this.forceAbort(AbortReason.Redirect)
       return false
     }
-    this.steers.push(message)
+    this.steers.push({ message, messageId })
     return true
   }
 

@@ -1,8 +1,9 @@
 import { z } from 'zod'
 import { loadSession } from '../../config/sessions/session-storage'
 import type { ManagedSession } from '../records/managed-session'
+import type { Outcome } from '../records/outcome'
 import { sessionLog } from '../session-platform'
-import type { Outcome, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import { requestViewer } from './session-viewer'
 
 const PAYLOAD_TOO_LARGE = 413

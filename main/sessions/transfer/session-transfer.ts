@@ -1,10 +1,11 @@
 import { z } from 'zod'
 import { PERMISSION_MODE_ORDER } from '../../../common/config/permission-modes'
 import { buildConversationSummaryPrompt } from '../../tools/prompts/conversation-summary'
+import type { RemoteSessionTransfer } from '../extra-services'
 import { conversationMessages } from '../records/conversation-messages'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { RemoteSessionTransfer, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 
 type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'creation' | 'agents'>
 

@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { BackgroundShells } from '../../../platform/agent-program/background-shells'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
+import { getSessionPath } from '../../config/sessions/session-folders'
 import type { ManagedSession } from '../records/managed-session'
+import type { Outcome } from '../records/outcome'
 import { sessionLog } from '../session-platform'
-import type { Outcome, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import type { BackgroundTaskOutput } from './background-fields'
 
 const OUTPUT_LIFETIME_MS = 60 * 60_000
@@ -38,6 +40,15 @@ export class BackgroundWork implements Service<'background'> {
     if (!wasRunning) sessionLog.info(`Shell ${shellId} had ended already`)
     this.services.publisher.send(session, { type: 'shell_killed', shellId })
     return { success: true }
+  }
+
+  async endShells(session?: ManagedSession): Promise<void> {
+    try {
+      const folder = session && getSessionPath(session.workspace.rootPath, session.id)
+      await new BackgroundShells(getDrellisClaudeConfigDir()).stopAll(folder)
+    } catch (error) {
+      sessionLog.error('Failed to end background commands:', error)
+    }
   }
 
   async getTaskOutput(taskId: string): Promise<string | undefined> {

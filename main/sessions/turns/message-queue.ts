@@ -2,7 +2,7 @@ import type { SendMessageOptions, SessionMessage } from '../../../common/session
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { Service, SessionServices } from '../session-services'
-import type { Turn } from './turn-fields'
+import type { QueuedMessage, Turn } from './turn-fields'
 
 type Services = Pick<
   SessionServices,
@@ -15,6 +15,10 @@ export const queuedFields = ({
   optimisticMessageId: _id,
   ...sendOptions
 }: SendMessageOptions = {}): Pick<SessionMessage, 'isQueued' | 'sendOptions'> => ({ isQueued: true, sendOptions })
+
+/** What was accepted for the running turn, and is not in the model's conversation yet. */
+export const undeliveredMessages = ({ undeliveredMessage, steeredMessages }: ManagedSession): QueuedMessage[] =>
+  undeliveredMessage ? [undeliveredMessage, ...steeredMessages] : steeredMessages
 
 const NO_LONGER_QUEUED = { isQueued: undefined, sendOptions: undefined }
 
@@ -40,6 +44,7 @@ export class MessageQueue implements Service<'messageQueue'> {
     sessionLog.info(`Processing queued message for session ${session.id}`)
     const message = entry.messageId && transcript.change(session, entry.messageId, NO_LONGER_QUEUED)
     if (message) {
+      turnState.noteSending(session, entry)
       persistence.persistSession(session)
       const { optimisticMessageId } = entry.options ?? {}
       publisher.send(session, { type: 'user_message', message, status: 'processing', optimisticMessageId })

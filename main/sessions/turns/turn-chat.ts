@@ -6,11 +6,12 @@ import { traceOperation } from '../../logging/operation-trace'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { ChatLoopResult, SessionServices } from '../session-services'
+import type { SessionServices } from '../session-services'
 import { sessionIdentity } from './content-run'
 import type { Turn } from './turn-fields'
 import { prepareTurnFiles } from './turn-files'
 import type { PreparedTurn } from './turn-preparation'
+import type { ChatLoopResult } from './turn-services'
 import type { TurnStep } from './turn-step'
 
 export type ChatServices = Pick<SessionServices, 'turnState' | 'turnContext' | 'contentRun' | 'orchestrator'>
@@ -75,6 +76,7 @@ async function composeChat(
     text: [context.effectiveMessage, connectors].filter(Boolean).join('\n\n'),
     options: {
       clientTurnId: userMessageId,
+      onDelivered: messageIds => services.turnState.noteDelivered(session, messageIds),
       observabilityContext: trace.providerCallContext,
       routingMessage: message,
       internal,

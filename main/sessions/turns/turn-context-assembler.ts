@@ -12,9 +12,10 @@ import { isSourceUsable } from '../../sources/source-kinds'
 import { textOrNull } from '../../store/stored-values'
 import { summarizeRuntimeHookError } from '../records/log-text'
 import type { ManagedSession } from '../records/managed-session'
+import type { HeaderChange } from '../registry/registry-services'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks, type TurnRuntimePolicy } from '../session-runtime-hooks'
-import type { HeaderChange, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import { applySourceServers, refreshOAuthTokensIfNeeded } from '../sources/source-servers'
 import { sessionIdentity } from './content-run'
 import { hasUntoldStaleToolset, turnReminders } from './turn-reminders'
@@ -29,6 +30,7 @@ export class TurnContextAssembler implements Service<'turnContext'> {
     if (internal) return
     const policy = await readPolicy(session, message)
     if (!policy) return
+    this.services.turnState.setCurrentTurn(session, { hasSourcesOfRole: policy.enabledSourceSlugs !== undefined })
     const change = headerChangeOf(policy)
     const { systemPromptAppend, systemPromptPreset, allowedSkillSlugs, agent } = { ...session }
     this.services.persistence.changeHeader(session, change)
@@ -65,13 +67,15 @@ export class TurnContextAssembler implements Service<'turnContext'> {
   async prepareSkillSourcePreload(
     session: ManagedSession,
     skillSlugs: readonly string[],
+    sourceSlugs: readonly string[] = [],
   ): Promise<{ toEnable: string[]; skipped: string[] }> {
     const { workspace, allowedSkillSlugs, enabledSourceSlugs = [] } = session
     const { rootPath: workspaceRoot } = workspace
     const catalog = loadRuntimeSkillCatalog({ workspaceRoot, allowedWorkspaceSkillSlugs: allowedSkillSlugs })
-    const required = uniqueStrings(
-      skillSlugs.flatMap(slug => catalog.resolve(slug)?.metadata.requiredSources ?? []),
-    ).filter(slug => !enabledSourceSlugs.includes(slug))
+    const required = uniqueStrings([
+      ...skillSlugs.flatMap(slug => catalog.resolve(slug)?.metadata.requiredSources ?? []),
+      ...sourceSlugs,
+    ]).filter(slug => !enabledSourceSlugs.includes(slug))
     const usable = getSourcesBySlugs(workspaceRoot, required)
       .filter(isSourceUsable)
       .map(({ config }) => config.slug)
@@ -98,9 +102,15 @@ export class TurnContextAssembler implements Service<'turnContext'> {
 }
 
 async function readPolicy(session: ManagedSession, message: string): Promise<TurnRuntimePolicy | undefined> {
-  const { systemPromptPreset, allowedSkillSlugs = [] } = session
+  const { systemPromptPreset, systemPromptAppendOverride, allowedSkillSlugs = [] } = session
   try {
-    const turn = { ...sessionIdentity(session), systemPromptPreset, message, internal: false }
+    const turn = {
+      ...sessionIdentity(session),
+      systemPromptPreset,
+      systemPromptAppendOverride,
+      message,
+      internal: false,
+    }
     return await sessionRuntimeHooks().prepareTurnRuntimePolicy(turn)
   } catch (error) {
     sessionLog.error('[runtime-hooks] prepareTurnRuntimePolicy failed:', summarizeRuntimeHookError(error))

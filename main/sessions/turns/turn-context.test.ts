@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import type { SendMessageOptions, StoredAttachment } from '../../../common/sessions/session-types'
-import { registerGlobalWorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { defaultSessionRuntimeHooks, type SessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
 import { ScriptedBackend } from '../testing/scripted-backend'
@@ -16,7 +15,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  registerGlobalWorkspaceToolCallbacks({})
   setSessionRuntimeHooks({ ...defaultSessionRuntimeHooks, getConnectorContext: undefined })
   turns.close()
 })
@@ -29,10 +27,6 @@ describe('the text for the model', () => {
 
   it('carries the reminders that apply, in their order', async () => {
     vi.stubEnv('DASHSCOPE_WEB_SEARCH_MCP_URL', 'https://search.test/mcp')
-    registerGlobalWorkspaceToolCallbacks({
-      contentList: () => [],
-      presentFiles: async () => ({ presented: true, files: [] }),
-    })
     setSessionRuntimeHooks({ getConnectorContext: () => 'Connectors: none' })
     const stale = { appToolsetStale: true, appToolsetStaleAt: '2026-03-05T00:00:00.000Z' }
     turns.services.persistence.setHeader(turns.session, stale)
@@ -44,7 +38,7 @@ describe('the text for the model', () => {
   })
 
   it('is silent about official tools that are not installed', async () => {
-    await send('Draw it', { selectedOfficialToolSlugs: ['image_generation'] })
+    await send('Search it', { selectedOfficialToolSlugs: ['unknown'] })
     expect(reminders()).toEqual([])
   })
 

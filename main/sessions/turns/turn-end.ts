@@ -2,8 +2,9 @@ import type { ManagedSession } from '../records/managed-session'
 import { getLastFinalAssistantMessageId } from '../records/message-records'
 import { sessionLog } from '../session-platform'
 import { type StopReason, sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { EndedTurn, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import type { Turn } from './turn-fields'
+import type { EndedTurn } from './turn-services'
 
 type Services = Pick<
   SessionServices,
@@ -16,6 +17,7 @@ type Services = Pick<
   | 'edits'
   | 'distillation'
   | 'agents'
+  | 'userInput'
 >
 
 /** Completes turns: the services around the session learn of it, then the next message starts or the session is free. */
@@ -23,10 +25,15 @@ export class TurnEnd implements Service<'turnEnd'> {
   constructor(private readonly services: Services) {}
 
   async onProcessingStopped(session: ManagedSession, turn: Turn, reason: StopReason): Promise<void> {
-    const { turnState, persistence, messageQueue } = this.services
+    const { turnState, persistence, messageQueue, userInput } = this.services
     // Taken at once: while the services are being told, a newer turn's fields could already stand there.
+    const unsentId = session.undeliveredMessage?.messageId
     const ended = turnState.end(session, turn)
     if (!ended) return
+    // Its failure stands below it; a restart must not send it again.
+    if (unsentId) persistence.persistNow(session, [unsentId])
+    turnState.requeueSteered(session)
+    userInput.clearPendingUserInputRequestsForSession(session.id)
     sessionLog.info(`Processing stopped for session ${session.id}: ${reason}`)
     const browser = this.services.agents.getBrowserPaneManager()
     await attempt(session, () => this.finishContentRun(session, ended, reason))

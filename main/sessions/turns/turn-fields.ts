@@ -39,8 +39,12 @@ export interface TurnFields {
   /** The next turn tells the model that its last answer was cut off. */
   wasInterrupted?: boolean
   messageQueue: QueuedMessage[]
-  /** Given to the running turn; what the model never saw is queued again from here. */
+  /** The turn's own message, until the model's conversation holds it. */
+  undeliveredMessage?: QueuedMessage
+  /** Given to the running turn, and not yet in the model's conversation. What is left at its end is queued again. */
   steeredMessages: QueuedMessage[]
+  /** The partner's role says before each turn which sources the session has. */
+  hasSourcesOfRole?: boolean
   /** The id of the turn's first user message, kept when the turn goes on by itself. */
   currentClientTurnId?: string
   turnStartFinalMessageId?: string

@@ -3,10 +3,12 @@ import type { AgentEvent } from '../../agent/events/agent-event'
 import { traceOperation } from '../../logging/operation-trace'
 import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
+import { generateMessageId } from '../records/message-records'
 import { sessionLog } from '../session-platform'
-import type { ChatLoopResult, Service, SessionServices } from '../session-services'
+import type { Service, SessionServices } from '../session-services'
 import { queuedFields } from './message-queue'
 import type { QueuedMessage, Turn } from './turn-fields'
+import type { ChatLoopResult } from './turn-services'
 
 type Services = Pick<SessionServices, 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'events' | 'deltas'>
 
@@ -20,9 +22,9 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
   ): boolean {
     if (session.turnPhase === 'idle') return false
     const { message, storedAttachments, options = {} } = entry
-    const isSteered = this.steer(session, entry, allowSessionMetadataMutators)
+    const messageId = options.internal ? undefined : generateMessageId()
+    const isSteered = this.steer(session, { ...entry, messageId }, allowSessionMetadataMutators)
     sessionLog.info(`Session ${session.id}: message ${isSteered ? 'redirected mid-stream (steer)' : 'queued'}`)
-    const messageId = options.internal ? undefined : this.recordUserMessage(session, entry, isSteered)
     if (isSteered) {
       this.services.turnState.noteSteered(session, { ...entry, messageId })
     } else {
@@ -35,15 +37,15 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
         attachmentCount: storedAttachments?.length ?? 0,
       })
     }
-    this.services.persistence.persistSession(session)
+    if (messageId) this.recordUserMessage(session, { ...entry, messageId }, isSteered)
     return true
   }
 
-  /** False when the message has to wait; the running answer is then cut off for it. */
+  /** False when the message has to wait; an answer that is under way is then cut off for it. */
   private steer(session: ManagedSession, entry: QueuedMessage, allowSessionMetadataMutators: boolean): boolean {
     const { agent, turnPhase, messageQueue, currentAllowSessionMetadataMutators = false } = session
     // Before the chat has begun and after it has ended there is nothing to steer and nothing to cut off.
-    if (turnPhase !== 'running' || !agent?.isProcessing()) return false
+    if (turnPhase !== 'running' || !agent?.isProcessing() || entry.options?.needsOwnTurn) return false
     const canSteer =
       !entry.options?.internal &&
       allowSessionMetadataMutators === currentAllowSessionMetadataMutators &&
@@ -51,7 +53,9 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       !entry.storedAttachments?.length &&
       messageQueue.length === 0 &&
       !session.stopRequested
-    if (canSteer) return agent.redirect(entry.message)
+    if (canSteer) return agent.redirect(entry.message, entry.messageId)
+    // Cut off now, the turn would take its own message with it.
+    if (session.undeliveredMessage) return false
     this.services.events.keepStreamedText(session)
     agent.forceAbort(AbortReason.Redirect)
     this.services.turnState.noteCutOff(session)
@@ -60,25 +64,26 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
 
   private recordUserMessage(
     session: ManagedSession,
-    { message: content, storedAttachments: attachments, options }: QueuedMessage,
+    { messageId: id, message: content, storedAttachments: attachments, options }: QueuedMessage,
     isSteered: boolean,
-  ): string {
+  ): void {
     // Text that has begun stands above the message, on the page as in the transcript.
     this.services.deltas.flushDelta(session)
     const message = this.services.transcript.append(session, {
+      id,
       role: 'user',
       content,
       attachments,
       badges: options?.badges,
       ...(!isSteered && queuedFields(options)),
     })
+    this.services.persistence.persistNow(session)
     this.services.publisher.send(session, {
       type: 'user_message',
       message,
       status: isSteered ? 'accepted' : 'queued',
       optimisticMessageId: options?.optimisticMessageId,
     })
-    return message.id
   }
 
   async runChatEventLoop(
@@ -111,16 +116,15 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
   }
 
   handleCancelProcessing(session: ManagedSession, silent: boolean): boolean {
-    const { turnState, transcript, publisher, events } = this.services
+    const { turnState, transcript, persistence, publisher, events } = this.services
     const { turnPhase, agent } = session
     if (turnPhase === 'idle') return false
-    const droppedIds = turnState.takeQueue(session).map(({ messageId }) => messageId)
     // The user gets these texts back. A message that was only being sent again stays.
-    const waiting = session.messages.filter(({ id, isQueued }) => isQueued && droppedIds.includes(id))
-    transcript.remove(
-      session,
-      waiting.map(({ id }) => id),
+    const withdrawn = [...turnState.takeUndelivered(session), ...turnState.takeQueue(session)].filter(
+      ({ messageId, authRetry, activationRetry }) => messageId && !authRetry && !activationRetry,
     )
+    const messageIds = withdrawn.flatMap(({ messageId }) => messageId ?? [])
+    transcript.remove(session, messageIds)
     if (turnPhase !== 'ending') turnState.requestStop(session)
     if (turnPhase === 'running') {
       events.keepStreamedText(session)
@@ -128,10 +132,15 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     }
     // An answer that is complete was not interrupted, whatever waited behind it.
     const isTold = !silent && turnPhase !== 'ending'
+    const message = isTold ? transcript.append(session, INTERRUPTION) : undefined
+    persistence.persistNow(session)
     publisher.send(session, {
       type: 'interrupted',
-      ...(isTold && { message: transcript.append(session, INTERRUPTION) }),
-      ...(waiting.length > 0 && { queuedMessages: waiting.map(({ content }) => content) }),
+      ...(message && { message }),
+      ...(withdrawn.length > 0 && {
+        queuedMessages: withdrawn.map(entry => entry.message),
+        withdrawnIds: [...messageIds, ...withdrawn.flatMap(({ options }) => options?.optimisticMessageId ?? [])],
+      }),
     })
     return true
   }

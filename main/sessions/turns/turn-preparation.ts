@@ -52,7 +52,7 @@ export async function prepareTurn(
 ): Promise<PreparedTurn> {
   const { turnContext, agents, titles } = services
   const { message, options = {}, messageId } = entry
-  const { internal = false, skillSlugs = [] } = options
+  const { internal = false, skillSlugs = [], requiredSources = [] } = options
   const isNew = !messageId && !internal
   const userMessage = isNew ? acceptUserMessage(services, session, entry) : findUserMessage(session, entry)
   if (isNew) await step(titles.nameAfterFirstMessage(session, userMessage))
@@ -61,7 +61,9 @@ export async function prepareTurn(
   await step(earlierStream)
   await step(turnContext.prepareRuntimePolicyForTurn(session, message, internal))
   startTurn(services, session, { ...entry, messageId: internal ? undefined : userMessage.id }, userMessage.id)
-  if (skillSlugs.length > 0) await step(enableSkillSources(services, session, skillSlugs))
+  if (skillSlugs.length + requiredSources.length > 0) {
+    await step(enableRequiredSources(services, session, skillSlugs, requiredSources))
+  }
 
   const span = perf.span('session.sendMessage', { sessionId: session.id })
   const agent = await step(agents.getOrCreateAgent(session))
@@ -79,12 +81,14 @@ export async function prepareTurn(
 }
 
 function acceptUserMessage(
-  { transcript, persistence, publisher }: PreparationServices,
+  { transcript, persistence, publisher, turnState }: PreparationServices,
   session: ManagedSession,
-  { message: content, storedAttachments: attachments, options }: QueuedMessage,
+  entry: QueuedMessage,
 ): SessionMessage {
+  const { message: content, storedAttachments: attachments, options } = entry
   const message = transcript.append(session, { role: 'user', content, attachments, badges: options?.badges })
-  persistence.persistSession(session)
+  turnState.noteSending(session, { ...entry, messageId: message.id })
+  persistence.persistNow(session)
   const { optimisticMessageId } = options ?? {}
   publisher.send(session, { type: 'user_message', message, status: 'accepted', optimisticMessageId })
   return message
@@ -114,13 +118,14 @@ function startTurn(
 }
 
 /** A source that can't be switched on costs the turn only that source. */
-async function enableSkillSources(
+async function enableRequiredSources(
   { turnContext, publisher }: PreparationServices,
   session: ManagedSession,
   skillSlugs: readonly string[],
+  sourceSlugs: readonly string[],
 ): Promise<void> {
   try {
-    const { toEnable, skipped } = await turnContext.prepareSkillSourcePreload(session, skillSlugs)
+    const { toEnable, skipped } = await turnContext.prepareSkillSourcePreload(session, skillSlugs, sourceSlugs)
     if (skipped.length > 0) {
       sessionLog.warn(`Skill requires sources that are not usable (missing or unauthenticated): ${skipped.join(', ')}`)
     }

@@ -4,7 +4,6 @@ import {
   OFFICIAL_IMAGE_GENERATION_SLUG,
 } from '../../../common/official-tools'
 import type { SendMessageOptions } from '../../../common/sessions/session-types'
-import { isImageGenerationInstalled } from '../../tools/official/image-tool'
 import { isOfficialSearchInstalled } from '../../tools/official/web-search-server'
 import type { ManagedSession } from '../records/managed-session'
 
@@ -44,9 +43,7 @@ const staleToolset = (reason = '工作空间 APP 已变更'): string =>
   `当前会话的工作空间 APP 工具集已过期：${reason}。不要假设本会话可见的旧 APP 工具/schema 仍可执行；新增 APP 或新 schema 需要新建会话后生效。若用户要运行或规划受影响 APP，请先明确告知需要新建会话或重新规划，而不是继续调用旧工具。`
 
 function chosenTools(slugs: SendMessageOptions['selectedOfficialToolSlugs']): string | undefined {
-  const tools = getOfficialSelectableToolsForSlugs(slugs).filter(
-    ({ slug }) => slug !== OFFICIAL_IMAGE_GENERATION_SLUG || isImageGenerationInstalled(),
-  )
+  const tools = getOfficialSelectableToolsForSlugs(slugs)
   if (tools.length === 0) return undefined
   const names = tools.map(({ displayName }) => `「${displayName}」`).join('、')
   const guidance = tools.some(({ slug }) => slug === OFFICIAL_IMAGE_GENERATION_SLUG) ? IMAGE_GENERATION : ''

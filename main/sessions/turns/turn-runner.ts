@@ -16,7 +16,7 @@ const AUTH_FAILURE = 'Authentication failed. Please check your credentials.'
 
 type Services = PreparationServices &
   ChatServices &
-  Pick<SessionServices, 'registry' | 'edits' | 'turnEnd' | 'messageQueue' | 'userInput'>
+  Pick<SessionServices, 'registry' | 'edits' | 'turnEnd' | 'messageQueue' | 'userInput' | 'idlePools'>
 
 /** Takes messages to the agent, one turn at a time. */
 export class TurnRunner implements Service<'turnRunner'> {
@@ -51,14 +51,17 @@ export class TurnRunner implements Service<'turnRunner'> {
   }
 
   async runTurn(session: ManagedSession, turn: Turn, entry: QueuedMessage): Promise<void> {
-    const { turnState, turnEnd, messageQueue } = this.services
+    const { turnState, turnEnd, messageQueue, idlePools } = this.services
     const step: TurnStep = async work => {
       const result = await work
       if (turnState.isCancelled(session, turn)) throw new TurnStopped()
       return result
     }
     let prepared: PreparedTurn | undefined
+    idlePools.noteBusy(session)
     try {
+      // A stop has withdrawn the message on its way out of the queue.
+      if (entry.messageId && turnState.isCancelled(session, turn)) throw new TurnStopped()
       prepared = await prepareTurn(this.services, session, entry, this.earlierStreamEnd(session), step)
       traceMessage('accepted', session, entry)
       await this.converse(session, turn, prepared, step)
@@ -71,6 +74,7 @@ export class TurnRunner implements Service<'turnRunner'> {
     } finally {
       // After a hand-off, what was queued before it goes on now, unless the user was faster.
       messageQueue.processNextQueuedMessage(session.id)
+      idlePools.noteUsed(session)
     }
   }
 

@@ -6,10 +6,30 @@ import type { PerfSpan } from '../../logging/perf'
 import type { SessionAttachment } from '../../tools/session-server/session-tool-callbacks'
 import type { BrowserPaneManager } from '../agents/browser-pane-manager'
 import type { ManagedSession } from '../records/managed-session'
+import type { Outcome } from '../records/outcome'
 import type { FileResourceRuntimeContext, StopReason } from '../session-runtime-hooks'
-import type { ChatLoopResult, EndedTurn, Outcome, TurnStart } from '../session-services'
 import type { BackgroundTaskOutput } from './background-fields'
 import type { QueuedMessage, Turn, TurnFields } from './turn-fields'
+
+/** What was known of a turn that has just ended. */
+export type EndedTurn = Pick<
+  TurnFields,
+  'currentClientTurnId' | 'turnStartFinalMessageId' | 'currentContentExecutionRunId'
+>
+
+/** What a turn starts with. */
+export type TurnStart = Pick<TurnFields, 'currentClientTurnId' | 'turnStartFinalMessageId'> & {
+  lastSent: QueuedMessage
+}
+
+/** How the stream of a turn's events ended. */
+export type ChatLoopResult =
+  | {
+      kind: 'complete'
+      disposition: 'auth_retry_pending' | 'already_stopped' | 'interrupted' | 'complete'
+      event: AgentEventOf<'complete'>
+    }
+  | { kind: 'loop_exit'; disposition: 'already_stopped' | 'interrupted' | 'unexpected' }
 
 /** The services that take a message to the agent and its answer back. */
 export interface TurnServices {
@@ -38,7 +58,10 @@ export interface TurnServices {
     handOff(session: ManagedSession): void
     setCurrentTurn(
       session: ManagedSession,
-      fields: Pick<Partial<TurnFields>, 'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId'>,
+      fields: Pick<
+        Partial<TurnFields>,
+        'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId' | 'hasSourcesOfRole'
+      >,
     ): void
     setInterrupted(session: ManagedSession, wasInterrupted: boolean): void
     enqueue(session: ManagedSession, entry: QueuedMessage, place?: 'first' | 'last'): void
@@ -48,8 +71,14 @@ export interface TurnServices {
     /** Empties the queue. */
     takeQueue(session: ManagedSession): QueuedMessage[]
     noteSteered(session: ManagedSession, entry: QueuedMessage): void
-    /** Queues what was steered and never reached the model, as the messages that they were. */
-    requeueSteered(session: ManagedSession, undeliveredText: string): void
+    /** The turn's own message is on its way. */
+    noteSending(session: ManagedSession, entry: QueuedMessage): void
+    /** The model's conversation holds these messages: they are never sent again, and no stop gives them back. */
+    noteDelivered(session: ManagedSession, messageIds: readonly string[]): void
+    /** Gives up the turn's messages that the model has not got. */
+    takeUndelivered(session: ManagedSession): QueuedMessage[]
+    /** What was steered and never reached the model goes to the front of the queue. */
+    requeueSteered(session: ManagedSession): void
   }
 
   turnRunner: {
@@ -89,10 +118,11 @@ export interface TurnServices {
       message: string,
       options: SendMessageOptions,
     ): { effectiveMessage: string; toolMetadataSessionDir: string }
-    /** Enables the usable sources that the skills require. */
+    /** Enables the usable sources that the skills require, and those that are named. */
     prepareSkillSourcePreload(
       session: ManagedSession,
       skillSlugs: readonly string[],
+      sourceSlugs?: readonly string[],
     ): Promise<{ toEnable: string[]; skipped: string[] }>
     /** Gives the agent the session's sources as they are now. */
     applySourceRuntime(session: ManagedSession, agent: AgentBackend, span: Pick<PerfSpan, 'mark'>): Promise<void>
@@ -127,6 +157,8 @@ export interface TurnServices {
   background: {
     noteTaskOutput(session: ManagedSession, taskId: string, output: Omit<BackgroundTaskOutput, 'completedAt'>): void
     killShell(sessionId: string, shellId: string): Promise<Outcome>
+    /** Ends the background commands of one session, or of all. Never fails. */
+    endShells(session?: ManagedSession): Promise<void>
     getTaskOutput(taskId: string): Promise<string | undefined>
   }
 

@@ -1,11 +1,9 @@
 import type { ManagedSession } from '../records/managed-session'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { EndedTurn, Service, SessionServices, TurnStart } from '../session-services'
-import { queuedFields } from './message-queue'
+import type { Service, SessionServices } from '../session-services'
+import { queuedFields, undeliveredMessages } from './message-queue'
 import type { QueuedMessage, Turn, TurnFields } from './turn-fields'
-
-/** How the backend joins messages that wait for the same tool call. */
-const STEER_SEPARATOR = '\n\n'
+import type { EndedTurn, TurnStart } from './turn-services'
 
 /** Which turn a session is in, and what waits for its end. A session has one turn at a time. */
 export class TurnState implements Service<'turnState'> {
@@ -25,7 +23,6 @@ export class TurnState implements Service<'turnState'> {
   start(session: ManagedSession, start: TurnStart): void {
     const fields: TurnFields = session
     Object.assign(fields, start)
-    fields.steeredMessages = []
     if (fields.isProcessing) return
     fields.isProcessing = true
     sessionRuntimeHooks().onSessionStarted()
@@ -88,7 +85,10 @@ export class TurnState implements Service<'turnState'> {
 
   setCurrentTurn(
     session: ManagedSession,
-    change: Pick<Partial<TurnFields>, 'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId'>,
+    change: Pick<
+      Partial<TurnFields>,
+      'currentAllowSessionMetadataMutators' | 'currentContentExecutionRunId' | 'hasSourcesOfRole'
+    >,
   ): void {
     const fields: TurnFields = session
     Object.assign(fields, change)
@@ -130,41 +130,55 @@ export class TurnState implements Service<'turnState'> {
     fields.steeredMessages = [...fields.steeredMessages, entry]
   }
 
-  requeueSteered(session: ManagedSession, undeliveredText: string): void {
+  noteSending(session: ManagedSession, entry: QueuedMessage): void {
     const fields: TurnFields = session
-    const { steeredMessages } = fields
-    // The model took them in order, so those that it never saw are the last ones.
-    const position = steeredMessages.findIndex(
-      (_, index) => joined(steeredMessages.slice(index)) === undeliveredText.trim(),
-    )
-    const undelivered = position < 0 ? [{ message: undeliveredText }] : steeredMessages.slice(position)
-    for (const entry of undelivered) {
-      this.markAsQueued(session, entry)
-      this.enqueue(session, entry)
-    }
+    // The model has had a message that goes out again.
+    if (entry.messageId && !entry.authRetry && !entry.activationRetry) fields.undeliveredMessage = entry
+  }
+
+  noteDelivered(session: ManagedSession, messageIds: readonly string[]): void {
+    const fields: TurnFields = session
+    const isDelivered = ({ messageId = '' }: QueuedMessage) => messageIds.includes(messageId)
+    if (fields.undeliveredMessage && isDelivered(fields.undeliveredMessage)) fields.undeliveredMessage = undefined
+    fields.steeredMessages = fields.steeredMessages.filter(entry => !isDelivered(entry))
+    this.services.persistence.persistNow(session, messageIds)
+  }
+
+  takeUndelivered(session: ManagedSession): QueuedMessage[] {
+    const fields: TurnFields = session
+    const entries = undeliveredMessages(session)
+    fields.undeliveredMessage = undefined
+    fields.steeredMessages = []
+    return entries
+  }
+
+  requeueSteered(session: ManagedSession): void {
+    const fields: TurnFields = session
+    const { steeredMessages, messageQueue } = fields
+    if (steeredMessages.length === 0) return
+    const nextId = session.messages.find(({ isQueued }) => isQueued)?.id
+    for (const entry of steeredMessages) this.markAsQueued(session, entry, nextId)
+    // Only the turn's own message, when it goes out again, is older.
+    const retries = messageQueue.filter(({ authRetry, activationRetry }) => authRetry || activationRetry)
+    fields.messageQueue = [...retries, ...steeredMessages, ...messageQueue.filter(entry => !retries.includes(entry))]
     fields.steeredMessages = []
   }
 
-  /** It is sent even when the program ends before its turn, and stands after the answer that it came too late for. */
-  private markAsQueued(session: ManagedSession, { messageId, options }: QueuedMessage): void {
+  /** It stands after the answer that it came too late for. */
+  private markAsQueued(session: ManagedSession, { messageId, options }: QueuedMessage, beforeId?: string): void {
     const { transcript, publisher } = this.services
     const message = session.messages.find(({ id }) => id === messageId)
     if (!message) return
     transcript.remove(session, [message.id])
-    const queued = transcript.append(session, { ...message, ...queuedFields(options) })
+    const queued = transcript.append(session, { ...message, ...queuedFields(options) }, beforeId)
     const { optimisticMessageId } = options ?? {}
     publisher.send(session, { type: 'user_message', message: queued, status: 'queued', optimisticMessageId })
   }
 }
 
-const joined = (entries: readonly QueuedMessage[]): string =>
-  entries
-    .map(({ message }) => message)
-    .join(STEER_SEPARATOR)
-    .trim()
-
 /** Steered messages stay: the stream may still give them back. */
 function clearTurn(fields: TurnFields): void {
+  fields.undeliveredMessage = undefined
   fields.stopRequested = undefined
   fields.isCutOff = undefined
   fields.authRetryInProgress = undefined

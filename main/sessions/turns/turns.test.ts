@@ -75,11 +75,10 @@ it('starts no chat when the user stops before the agent is there', async () => {
   creation.release()
   await first
   expect([backend.turns, count('complete')]).toEqual([[], 1])
-  expect(turns.events).toContainEqual(expect.objectContaining({ type: 'interrupted', queuedMessages: ['And then?'] }))
-  expect(turns.said()).toEqual([
-    ['user', 'Go'],
-    ['info', 'Response interrupted'],
-  ])
+  expect(turns.events).toContainEqual(
+    expect.objectContaining({ type: 'interrupted', queuedMessages: ['Go', 'And then?'] }),
+  )
+  expect(turns.said()).toEqual([['info', 'Response interrupted']])
 })
 
 it('keeps what was said before a stop, and tells the model of it', async () => {

@@ -1,3 +1,4 @@
+import type { WorkspaceContentSessionService } from '../../content/session/content-session-service'
 import type { DigitalHumanRuntimeService } from '../../digital-humans/runtime/digital-human-runtime-service'
 import type { RunnableAgentService } from '../../partners/agents/runnable-agent-service'
 import type { AiSessionService } from '../../partners/facade/ai-session-service'
@@ -18,6 +19,7 @@ export interface PartnerServices {
 
 /** These come one after the other, while the program can already be asked to quit. */
 export interface LateServices extends PartnerServices {
+  workspaceContentSessionService: WorkspaceContentSessionService
   sessionManager: SessionManager
 }
 

@@ -18,7 +18,13 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
   const findPartnerCode = (folder: string) => resolveWorkspaceCodeByRoot(workspaces, folder)
 
   const cloud = new HttpRequestClient()
-  const aiSessionService = createAiSessionService({ sessions, files, cloud, resourcesRoot: runtimeResourcesRoot() })
+  const aiSessionService = createAiSessionService({
+    sessions,
+    files,
+    cloud,
+    appRuns: context.sessionBridge,
+    resourcesRoot: runtimeResourcesRoot(),
+  })
   aiSessionService.ensureOfficialConnectorSources()
   const runnableAgentService = createRunnableAgentService({
     database,

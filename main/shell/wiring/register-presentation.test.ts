@@ -17,6 +17,7 @@ import { applyAppStorageEnvironment, getAppStorageLayout } from '../../store/sto
 import type { AppBootstrapContext } from './context'
 import { createAppBootstrapContext } from './create-context'
 import { registerPresentation } from './register-presentation'
+import { startWorkspaceContent } from './workspace-content'
 
 let userData: string
 let context: AppBootstrapContext
@@ -35,13 +36,13 @@ it('opens the channels of every service that is there, and names the others', as
   context = createAppBootstrapContext()
   const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
 
+  context.workspaceContentSessionService = await startWorkspaceContent(context)
   registerPresentation({ ...context, sessionManager: new SessionManager({} as SessionServices) })
   expect(shell.windows.all()).toHaveLength(1)
   const names = shell.channels.names()
   for (const { channel } of [...Object.values(files), ...Object.values(fileActions)]) expect(names).toContain(channel)
   expect(names).not.toContain(ai.getSessions.channel)
-  // Nothing runs apps yet, so a run must not look accepted.
-  expect(names).not.toContain(runQueue.enqueueFirst.channel)
+  expect(names).toContain(runQueue.enqueueFirst.channel)
   expect(String(warn.mock.lastCall)).toContain('aiSessionService')
   expect(String(warn.mock.lastCall)).not.toContain('sessionManager')
 

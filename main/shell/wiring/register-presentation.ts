@@ -1,4 +1,4 @@
-import { resolveLocalPrincipalId } from '../../../common/apps/account'
+import { resolveAuthPrincipalId, resolveLocalPrincipalId } from '../../../common/apps/account'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { getCurrentAuthProfile } from '../../account/current-profile'
 import { RememberedPassword } from '../../account/remembered-password'
@@ -7,15 +7,19 @@ import { registerAuthIpc } from '../../ipc/account/auth-ipc'
 import type { UnattendedWork } from '../../ipc/account/signed-in-gate'
 import { registerAiDialogIpc, registerAiSessionIpc } from '../../ipc/ai-session-ipc'
 import { registerAssetIpc } from '../../ipc/apps/asset-ipc'
+import { registerBrowserIpc } from '../../ipc/apps/browser-ipc'
 import { registerDialogIpc } from '../../ipc/apps/dialog-ipc'
-import { registerQueueIpc, registerRunStartIpc } from '../../ipc/apps/queue-ipc'
+import { registerQueueIpc } from '../../ipc/apps/queue-ipc'
+import { registerRunControlIpc } from '../../ipc/apps/run-control-ipc'
 import { registerRunLogIpc } from '../../ipc/apps/run-log-ipc'
+import { registerAppRunParamsIpc, registerSchemaIpc } from '../../ipc/apps/schema-ipc'
 import { type CliConnectors, registerCliConnectorIpc } from '../../ipc/cli-connector-ipc'
+import { registerWorkspaceContentIpc } from '../../ipc/content/content-ipc'
 import { registerDigitalHumanRuntimeIpc } from '../../ipc/digital-human-ipc'
-import type { ContentUploads } from '../../ipc/files/attachment-uploads'
 import { registerFileIpc } from '../../ipc/files/file-ipc'
 import { registerAiPlatformIpc } from '../../ipc/files/platform-ipc'
 import { registerLegacyMainWindowIpc, registerMainIpc } from '../../ipc/main-window-ipc'
+import { registerMaterialIpc } from '../../ipc/partners/material-ipc'
 import { registerRunnableAgentIpc } from '../../ipc/partners/runnable-agent-ipc'
 import { registerWorkspaceSessionIpc } from '../../ipc/partners/workspace-session-ipc'
 import { registerSettingsIpc } from '../../ipc/system/settings-ipc'
@@ -31,9 +35,7 @@ import type { AppBootstrapContext, LateServices } from './context'
 /** The services behind the channels, by their names in the context. */
 export interface PresentationServices extends LateServices {
   cliConnectorService: CliConnectors
-  workspaceContentSessionService: ContentUploads
 
-  actuatorServer: NonNullable<UnattendedWork['executor']>
   schedulerAdapter: NonNullable<UnattendedWork['scheduler']>
   scheduledTaskService: NonNullable<UnattendedWork['scheduledTasks']>
   gatewayService: NonNullable<UnattendedWork['gateway']>
@@ -83,25 +85,31 @@ const STEPS: readonly Step[] = [
   step([], ({ mainWindow }) => registerDialogIpc(mainWindow)),
   step([], ({ workspaceService }) => registerWorkspaceIpc(workspaceService)),
   step([], ({ runLogService }) => registerRunLogIpc(runLogService)),
-  later('schemaService'),
-  later('appRunParamsService'),
+  step([], ({ schemaService }) => registerSchemaIpc(schemaService)),
+  step([], ({ appRunParamsService }) => registerAppRunParamsIpc(appRunParamsService)),
   step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
   step([], ({ executionService }) => registerQueueIpc(executionService)),
-  step(['actuatorServer'], ({ executionService }) => registerRunStartIpc(executionService)),
+  step([], ({ actuatorServer }) => registerRunControlIpc(actuatorServer)),
   later('scheduledTaskService'),
   step([], ({ utilityService }) => registerUtilityIpc(utilityService)),
   step([], ({ updater }) => registerUpdaterIpc(updater)),
-  later('playwrightService'),
+  step([], ({ playwrightService }) => registerBrowserIpc(playwrightService)),
   step([], ({ socketService }) => registerSocketIpc(socketService)),
   step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
   later('workflowService'),
   step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
   step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
   step([], registerAiDialogIpc),
-  step(['aiSessionService'], ({ aiSessionService }) => registerAiSessionIpc(aiSessionService)),
+  step(['aiSessionService'], ({ aiSessionService, workspaceBridgeService: partners }) =>
+    registerAiSessionIpc(aiSessionService, wkpCode => partners.hasWorkspace(wkpCode)),
+  ),
   step(['cliConnectorService'], ({ cliConnectorService }) => registerCliConnectorIpc(cliConnectorService)),
-  later('workspaceContentSessionService'),
-  step(['sessionManager'], context =>
+  step(['workspaceContentSessionService'], ({ workspaceContentSessionService, eventBus }) =>
+    registerWorkspaceContentIpc(workspaceContentSessionService, eventBus, () =>
+      resolveAuthPrincipalId(getCurrentAuthProfile()),
+    ),
+  ),
+  step(['sessionManager', 'workspaceContentSessionService'], context =>
     registerFileIpc({
       sessions: context.sessionManager,
       fileAssets: context.fileAssetService,
@@ -115,7 +123,7 @@ const STEPS: readonly Step[] = [
   ),
   later('gatewayService'),
   later('knowledgeLibrary'),
-  later('materialLibrary'),
+  step(['workspaceSessionService'], ({ workspaceSessionService }) => registerMaterialIpc(workspaceSessionService)),
   later('workspaceTaskTrackingService'),
   later('digitalHumanTemplateService'),
   step(['digitalHumanRuntimeService'], ({ digitalHumanRuntimeService }) =>

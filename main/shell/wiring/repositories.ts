@@ -2,6 +2,8 @@ import { resolveLocalPrincipalId } from '../../../common/apps/account'
 import { AuthRepository } from '../../account/auth-repository'
 import { SettingsRepository } from '../../account/settings-repository'
 import { RunLogRepository } from '../../apps/run-logs/run-log-repository'
+import { AppRunParamsRepository } from '../../apps/schemas/app-run-params'
+import { AppSchemaRepository } from '../../apps/schemas/app-schema-repository'
 import { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
@@ -19,6 +21,8 @@ export function createRepositories(
     authRepository,
     settingsRepository: new SettingsRepository(databaseRuntime, storage),
     workspaceCache: new WorkspaceCacheRepository(databaseRuntime, storage.artifactsRootDir),
+    appSchemaRepository: new AppSchemaRepository(databaseRuntime),
+    appRunParamsRepository: new AppRunParamsRepository(databaseRuntime),
     runLogRepository: new RunLogRepository(databaseRuntime, () =>
       resolveLocalPrincipalId(authRepository.getUserProfile()),
     ),

@@ -1,5 +1,4 @@
 import { appToolsetRevision } from '../../apps/workspaces/toolset-revision'
-import { ContentRuns } from '../../content/session/content-runs'
 import type { SessionIdentity, SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
 import { AppStorageInitializer, getAppStorageLayout } from '../../store/storage-layout'
 import { isProductDigitalHumanContext } from '../../tools/workspace-server/workspace-tool-server'
@@ -8,11 +7,10 @@ import { resolveWorkspaceCode } from './workspace-code'
 
 /** How sessions reach the services around them. What isn't here keeps the harmless default of the sessions. */
 export function createSessionRuntimeHooks(
-  { databaseRuntime, workspaceBridgeService }: AppBootstrapContext,
+  { workspaceBridgeService }: AppBootstrapContext,
   { digitalHumanRuntimeService: runtime, workspaceSessionService: partners }: PartnerServices,
 ): Partial<SessionRuntimeHooks> {
   const { runtimeService } = runtime
-  const contentRuns = new ContentRuns(databaseRuntime)
   const storage = new AppStorageInitializer(getAppStorageLayout())
   return {
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),
@@ -33,7 +31,9 @@ export function createSessionRuntimeHooks(
     prepareTurnRuntimePolicy(turn) {
       const code = resolveWorkspaceCode(workspaceBridgeService, turn)
       if (!code && !isProductDigitalHumanContext(turn)) return undefined
-      const extraPromptSections = code ? partners.getRuntimePromptExtraSections(code) : []
+      const extraPromptSections = code
+        ? partners.getRuntimePromptExtraSections(code, turn.systemPromptAppendOverride)
+        : []
       return runtime.prepareTurnPromptPolicy({
         ...runtimeSession(turn),
         userMessage: turn.message,
@@ -48,9 +48,6 @@ export function createSessionRuntimeHooks(
     getAppToolsetRevision({ businessWorkspaceCode: code }) {
       return code && appToolsetRevision(workspaceBridgeService.getWorkspaceDetail(code)?.apps ?? [])
     },
-
-    beginPersistentContentTurn: turn => contentRuns.beginPersistentContentTurn(turn),
-    finishPersistentContentTurn: turn => contentRuns.finishPersistentContentTurn(turn),
   }
 }
 

@@ -11,6 +11,8 @@ import { SocketService } from '../../cloud/cloud-socket'
 import { AssetUploadService } from '../../cloud/uploads'
 import { UtilityService } from '../../cloud/utility-service'
 import type { AppStorageLayout } from '../../store/storage-layout'
+import { createAppRunServices } from './app-run-services'
+import { createBrowserServices } from './browser'
 import type { Infrastructure } from './infrastructure'
 import type { Repositories } from './repositories'
 
@@ -18,16 +20,26 @@ export type Services = ReturnType<typeof createServices>
 
 /** What the pages and the partners can do with the account, its apps and their runs. */
 export function createServices(
-  { settingsRepository, authRepository, workspaceCache, runLogRepository }: Repositories,
+  repositories: Repositories,
   { queueAdapter }: Infrastructure,
   storage: AppStorageLayout,
 ) {
+  const { settingsRepository, authRepository, workspaceCache, runLogRepository } = repositories
   const ports = new WorkspaceRemoteDebugPortService(workspaceCache)
   const executionService = new ExecutionService(queueAdapter, ports)
   const runLogService = new RunLogService(runLogRepository)
-  const areProfilesInUse = () => queueAdapter.getAllQueues().some(({ queue }) => queue.length > 0)
   const cloud = new HttpRequestClient()
+  const appRuns = createAppRunServices(repositories, queueAdapter, cloud, storage)
+  const browser = createBrowserServices(repositories, storage, {
+    executor: appRuns.actuatorServer,
+    execution: executionService,
+    ports,
+  })
+  const areProfilesInUse = () =>
+    browser.playwrightService.isBrowserOpen || queueAdapter.getAllQueues().some(({ queue }) => queue.length > 0)
   return {
+    ...appRuns,
+    ...browser,
     executionService,
     runLogService,
     authService: new AuthService(authRepository),
@@ -42,6 +54,11 @@ export function createServices(
       runLogs: runLogService,
       manifests: new AppManifestService(workspaceCache),
       deliveryRoot: storage.artifactsRootDir,
+      runningApps: appRuns.actuatorServer,
+      browser: browser.playwrightService,
+      cloud,
+      settings: settingsRepository,
+      sessionBridge: appRuns.sessionBridge,
     }),
   }
 }

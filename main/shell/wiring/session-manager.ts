@@ -16,5 +16,7 @@ export async function startSessionManager(): Promise<SessionManager> {
   setPowerShellValidatorRoot(join(resources, 'permissions'))
   initializeBackendHostRuntime(buildBackendHostRuntimeContext())
   const { sessionManager } = await EmbeddedServer.create(SESSION_SERVICE_CLASSES)
+  // A program that was killed has left them running.
+  void sessionManager.endShells()
   return sessionManager
 }

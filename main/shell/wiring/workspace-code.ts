@@ -31,6 +31,13 @@ export const resolveWorkspaceCode = (
   session.agentId?.trim() ||
   resolveWorkspaceCodeByRoot(partners, session.workspaceRootPath)
 
+/** For the tools that work on a partner's own things. */
+export function requireWorkspaceCode(partners: PartnerFolders, context: WorkspaceToolContext): string {
+  const code = resolveWorkspaceCode(partners, context)
+  if (!code) throw new Error('当前任务追踪工具未绑定业务工作区。')
+  return code
+}
+
 interface ToolContextSources {
   partners: PartnerFolders
   sessions: Pick<SessionManager, 'getWorkspaceAppRuntimeState'>

@@ -1,12 +1,13 @@
 import type { SessionManager } from '../../sessions/session-manager'
 import type { WorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { AppBootstrapContext, PartnerServices } from './context'
+import { createMaterialToolCallbacks } from './materials'
 import { resolveWorkspaceToolContext } from './workspace-code'
 
 /** The services behind the agents' workspace tools. The tools of a service that isn't here are not offered. */
 export function createWorkspaceToolCallbacks(
   { workspaceBridgeService, authService }: Pick<AppBootstrapContext, 'workspaceBridgeService' | 'authService'>,
-  { digitalHumanRuntimeService: runtime }: Pick<PartnerServices, 'digitalHumanRuntimeService'>,
+  { digitalHumanRuntimeService: runtime, runnableAgentService: agents, workspaceSessionService }: PartnerServices,
   sessions: Pick<SessionManager, 'getWorkspaceAppRuntimeState' | 'getCurrentContentExecutionRunId'>,
 ): WorkspaceToolCallbacks {
   const { runtimeService } = runtime
@@ -25,6 +26,7 @@ export function createWorkspaceToolCallbacks(
         input,
         workspaceId: workspaceId || businessWorkspaceCode || 'workspace',
         workspaceTaskId: runtimeScope?.workspaceTaskId,
+        recordedRunId: agents.findRunningRun(sessionId, slug.trim())?.id,
         rootExecutionRunId: sessions.getCurrentContentExecutionRunId(sessionId),
       })
     },
@@ -39,6 +41,8 @@ export function createWorkspaceToolCallbacks(
         confidence,
         workspaceTaskId: runtimeScope?.workspaceTaskId,
       }),
+
+    ...createMaterialToolCallbacks(workspaceBridgeService, workspaceSessionService),
 
     getUserProfile: () => authService.getProfile(),
   }

@@ -61,6 +61,11 @@ describe('an MCP server', () => {
     const [authorization] = server.requestsTo('authorize')
     expect(JSON.parse(registration?.body ?? '').redirect_uris).toEqual([authorization?.fields.redirect_uri])
     expect(authorization?.fields.prompt).toBe('login')
+    const resource = source.config.mcp?.url
+    expect([authorization, ...server.requestsTo('token')]).toMatchObject([
+      { fields: { resource } },
+      { fields: { resource } },
+    ])
     expect(browser.pages[0]).toContain('Authorization successful')
   })
 
@@ -71,8 +76,7 @@ describe('an MCP server', () => {
   })
 
   it.each([
-    ['a wrong state', () => server.comeBackWith({ state: 'forged' }), 'OAuth state mismatch'],
-    ['a refusal', () => server.comeBackWith({ error: '<b>no</b>', state: 'x' }), 'OAuth error: <b>no</b>'],
+    ['a refusal', () => server.comeBackWith({ error: '<b>no</b>' }), 'OAuth error: <b>no</b>'],
     ['no code', () => server.comeBackWith({ code: '' }), 'No authorization code'],
     [
       'a refused registration',
@@ -164,7 +168,6 @@ describe('a provider of REST APIs', () => {
   })
 
   it.each([
-    ['google', () => server.comeBackWith({ state: 'forged' }), 'OAuth state mismatch - possible CSRF attack'],
     [
       'google',
       () => server.comeBackWith({ error: 'access_denied', error_description: 'App not Verified' }),

@@ -12,6 +12,7 @@ import { isApiOAuthProvider, isTokenExchangeSource } from '../source-kinds'
 import { authorizeInBrowser } from './browser-authorization'
 import { getCurrentProductAccountCredentialScope } from './product-account'
 import { renewCredential } from './renew-credential'
+import type { AuthorizationResult } from './token-exchange'
 import { authenticateTokenExchange, exchangeInsteadOfRefresh } from './token-exchange'
 
 const REFRESH_MARGIN_MS = 5 * 60_000
@@ -26,13 +27,6 @@ const DEBUG_CALLBACKS: OAuthCallbacks = {
 const headerMapSchema = z.record(z.string(), z.coerce.string())
 /** Some services take a key as the user's name, with no password. */
 const basicSchema = z.object({ username: z.string().min(1), password: z.string() })
-
-export interface AuthorizationResult {
-  success: boolean
-  error?: string
-  /** Who signed in, where the provider tells. For Slack that is the team's name. */
-  email?: string
-}
 
 /** The way to every secret that sources sign in with, and to new ones from those who issue them. */
 export class SourceCredentialManager {

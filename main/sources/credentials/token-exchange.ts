@@ -1,13 +1,27 @@
 import { z } from 'zod'
 import { errorText } from '../../../common/error-text'
 import type { LoadedSource } from '../../../common/sources/source-types'
+import type { StoredCredential } from '../../config/credentials/credential-id'
 import { DATA_SERVICE_URL, TOKEN_URL } from '../../config/endpoints'
 import { markSourceAuthenticated } from '../../config/sources/sources'
 import { debug } from '../../logging/debug-logger'
 import type { OAuthCallbacks } from '../oauth/oauth-basics'
 import { postForm } from '../oauth/token-request'
 import { getCurrentProductAccountCredentialScope, requireProductAccount } from './product-account'
-import type { AuthorizationResult, SourceCredentialManager } from './source-credential-manager'
+
+/** What an exchange needs of the credential manager. */
+interface CredentialKeeper {
+  load(source: LoadedSource, scope?: string): Promise<StoredCredential | null>
+  save(source: LoadedSource, credential: StoredCredential, scope?: string): Promise<void>
+  isExpired(credential: StoredCredential): boolean
+}
+
+export interface AuthorizationResult {
+  success: boolean
+  error?: string
+  /** Who signed in, where the provider tells. For Slack that is the team's name. */
+  email?: string
+}
 
 const TOKEN_EXCHANGE_CLIENT_ID = 'tml-product'
 const TOKEN_EXCHANGE_SUBJECT_TOKEN_TYPE = 'urn:tml:params:oauth:token-type:login-token'
@@ -46,7 +60,7 @@ export async function exchangeProductToken(): Promise<ExchangedToken> {
 
 /** Connects one of the maker's connectors. A valid token of the account, from whichever workspace, is used again. */
 export async function authenticateTokenExchange(
-  manager: SourceCredentialManager,
+  manager: CredentialKeeper,
   source: LoadedSource,
   { onStatus, onError }: OAuthCallbacks,
 ): Promise<AuthorizationResult> {
@@ -72,7 +86,7 @@ export async function authenticateTokenExchange(
 
 /** These connectors have no refresh token: the login is exchanged again. Null when that fails. */
 export async function exchangeInsteadOfRefresh(
-  manager: SourceCredentialManager,
+  manager: CredentialKeeper,
   source: LoadedSource,
   scope: string,
 ): Promise<string | null> {
@@ -88,10 +102,7 @@ export async function exchangeInsteadOfRefresh(
 }
 
 /** Files the token under the account that it was issued for, also when that one has signed out meanwhile. */
-async function saveTokenExchangeCredential(
-  manager: SourceCredentialManager,
-  source: LoadedSource,
-): Promise<ExchangedToken> {
+async function saveTokenExchangeCredential(manager: CredentialKeeper, source: LoadedSource): Promise<ExchangedToken> {
   const exchanged = await exchangeProductToken()
   const expiresAt = Date.now() + (exchanged.expiresIn || DEFAULT_LIFETIME_S) * 1000
   await manager.save(source, { value: exchanged.accessToken, expiresAt }, exchanged.credentialScope)

@@ -16,9 +16,9 @@ export class ApiSourcePoolClient implements ToolClient {
     return requestTools(this.client)
   }
 
-  async callTool(name: string, input: Record<string, unknown>): Promise<Result> {
+  async callTool(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<Result> {
     await this.connect()
-    return requestToolCall(this.client, name, input)
+    return requestToolCall(this.client, name, input, signal)
   }
 
   async close(): Promise<void> {

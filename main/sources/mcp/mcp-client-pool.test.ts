@@ -106,6 +106,26 @@ describe('sync', () => {
     expect(log.at(-1)).toContain('MCP connection failed health check: MCP error -32603: out of order')
   })
 
+  it('starts a local server that has died again, within the same change', async () => {
+    await pool.sync({ files: local() })
+    process.kill(startedServers()[0] ?? Number.NaN, 'SIGKILL')
+    expect(await pool.sync({ files: local() })).toEqual([])
+    expect(startedServers().map(isRunning)).toEqual([false, true])
+  })
+
+  it('does not wait for a source that failed last time, and takes it when it comes', async () => {
+    remote.status = 503
+    await pool.sync({ web: web() })
+    let answer = () => {}
+    remote.status = undefined
+    remote.after = new Promise<void>(resolve => {
+      answer = resolve
+    })
+    expect(await pool.sync({ web: web(), files: local() })).toEqual(['web'])
+    answer()
+    await expect.poll(() => pool.getConnectedSlugs(), { timeout: 10_000 }).toEqual(['files', 'web'])
+  })
+
   it('leaves out local servers where they are not allowed', async () => {
     vi.stubEnv('DRELLIS_LOCAL_MCP_ENABLED', 'false')
     const restricted = new McpClientPool({ workspaceRootPath: workspace.root })
@@ -157,7 +177,12 @@ describe('a tool result', () => {
     { content: [{ type: 'text', text: { a: 1 } }, { type: 'text' }], text: /^\{\n {2}"a": 1\n\}$/ },
     { content: [], text: /^\{"_meta":\{\},"content":\[\]\}$/ },
     { content: [{ type: 'text', text: 'x'.repeat(60_001) }], text: /^\[Response too large .*saved to: \//s },
-    { content: [{ type: 'text', text: 'x'.repeat(60_001) }], isError: true, text: /^x{60001}$/ },
+    {
+      content: [{ type: 'text', text: 'x'.repeat(60_001) }],
+      isError: true,
+      text: /^\[Response too large .*x{2000}\.{3}$/s,
+    },
+    { content: [{ type: 'text', text: '' }], isError: true, text: /^The tool failed/ },
     { content: [{ type: 'text', text: 'One' }, picture], text: /^One\n\[Image saved: .*\.png \(100 B\)\]$/ },
   ])('becomes a text that the agent can read: $text', async ({ content, isError = false, text }) => {
     remote.result = { content, isError: isError || undefined, _meta: {} }
@@ -167,6 +192,12 @@ describe('a tool result', () => {
     expect(answer.isError).toBe(isError)
     const path = /saved: (.*\.png)/.exec(answer.content)?.[1]
     if (path) expect(readFileSync(path)).toEqual(png)
+  })
+
+  it('fails when its stream is lost, though the server lives', async () => {
+    await pool.sync({ web: web() })
+    remote.cutsCalls = true
+    expect((await pool.callTool('mcp__web__find', {})).content).toContain('The connection to the server was lost')
   })
 
   it('tells when the call failed', async () => {

@@ -1,14 +1,18 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Tool } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../common/error-text'
-import type { InProcessServerConfig, McpServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
+import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { isLocalMcpEnabled } from '../../config/workspace-config'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
 import { ApiSourcePoolClient } from './api-pool-client'
-import { DrellisMcpClient, type McpClientConfig } from './mcp-client'
+import { DrellisMcpClient, isRejection, type McpClientConfig } from './mcp-client'
 import type { ToolClient } from './tool-requests'
 import { toolResultText } from './tool-result-text'
+
+/** So long a turn waits for the sources that failed last time. */
+const RETRY_WAIT_MS = 5_000
 
 export type McpConnectionFailureKind = 'authentication_rejected' | 'connection_or_tool_discovery_failed'
 
@@ -34,12 +38,22 @@ interface Connection {
   entry?: McpServerConfig
 }
 
+/** An attempt to connect that may outlast its `sync`. */
+interface Retry {
+  entry: McpServerConfig
+  client: ToolClient
+  ended: Promise<void>
+}
+
 /** A session's live connections to its sources, kept from turn to turn. */
 export class McpClientPool {
   private readonly connections = new Map<string, Connection>()
   private readonly failures = new Map<string, McpConnectionFailureKind>()
   /** By the names that the agent uses. Tool names may hold "__", so these can't be taken apart again. */
   private readonly proxyTools = new Map<string, { client: ToolClient; slug: string; name: string }>()
+  /** The MCP sources whose last attempt failed. A rest of the pool does not make them better. */
+  private readonly doubtful = new Set<string>()
+  private readonly retries = new Map<string, Retry>()
   private summarize: Summarize | undefined
   private connecting: ToolClient | undefined
   private isDisposed = false
@@ -66,7 +80,7 @@ export class McpClientPool {
       this.connections.clear()
       this.proxyTools.clear()
       this.failures.clear()
-      await Promise.allSettled(closed)
+      await Promise.allSettled([...closed, this.endRetries()])
       this.log('Disconnected all MCP clients')
     })
   }
@@ -76,7 +90,7 @@ export class McpClientPool {
     this.isDisposed = true
     // A change under way may be waiting for a silent server. It ends with the connection.
     const clients = [this.connecting, ...[...this.connections.values()].map(({ client }) => client)]
-    await Promise.allSettled(clients.map(client => client?.close()))
+    await Promise.allSettled([...clients.map(client => client?.close()), this.endRetries()])
     await this.disconnectAll()
   }
 
@@ -99,19 +113,20 @@ export class McpClientPool {
   }
 
   /** Never throws. The name is "mcp__", the slug, "__" and the tool's own name. */
-  async callTool(proxyName: string, input: Record<string, unknown>): Promise<PoolToolResult> {
+  async callTool(proxyName: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<PoolToolResult> {
     const target = this.proxyTools.get(proxyName)
     if (!target) return { content: `Unknown MCP proxy tool: ${proxyName}`, isError: true }
     const { client, slug, name } = target
     const { sessionPath } = this.options
     try {
-      const result = await client.callTool(name, input)
+      const result = await client.callTool(name, input, signal)
       const content = toolResultText(result, proxyName, sessionPath)
-      if (result.isError === true) return { content, isError: true }
-      const { summarize } = this
+      const isError = result.isError === true
+      // What went wrong stands at the beginning; a summary would only cost time.
+      const summarize = isError ? undefined : this.summarize
       const notice =
         sessionPath && (await guardLargeResult(content, { sessionPath, toolName: proxyName, input, summarize }))
-      return { content: notice || content, isError: false }
+      return { content: notice || content || (isError ? 'The tool failed without a reason.' : ''), isError }
     } catch (error) {
       const content = `MCP tool "${name}" (source: ${slug}) failed: ${errorText(error)}`
       return { content, isError: true, sourceSlug: slug }
@@ -123,22 +138,27 @@ export class McpClientPool {
     apiServers: [slug: string, entry: InProcessServerConfig][],
   ): Promise<string[]> {
     this.failures.clear()
+    const entries = new Map(mcpServers)
+    await this.endRetries((slug, { entry }) => isDeepStrictEqual(entry, entries.get(slug)))
     const wanted = new Set([...mcpServers, ...apiServers].map(([slug]) => slug))
     for (const slug of this.getConnectedSlugs()) if (!wanted.has(slug)) await this.disconnect(slug)
 
     for (const [slug, entry] of mcpServers) {
       const current = this.connections.get(slug)
-      if (!current) await this.attempt(slug, 'connect MCP source', () => this.connect(slug, entry))
-      else if (isDeepStrictEqual(current.entry, entry)) {
+      if (current && isDeepStrictEqual(current.entry, entry)) {
         await this.attempt(slug, 'list the tools of MCP source', async () =>
           this.setTools(slug, current, await current.client.listTools()),
         )
-      } else {
+        // The server may only have been restarted.
+        if (!this.isConnected(slug)) this.retry(slug, entry)
+      } else if (current) {
         this.log(`Config changed for ${slug}, reconnecting with fresh credentials`)
         await this.disconnect(slug)
         await this.attempt(slug, 'reconnect MCP source', () => this.connect(slug, entry))
-      }
+      } else if (this.doubtful.has(slug)) this.retry(slug, entry)
+      else await this.attempt(slug, 'connect MCP source', () => this.connect(slug, entry))
     }
+    await this.waitForRetries()
     for (const [slug, { instance }] of apiServers) {
       // Each turn brings a new server, with the credentials of the moment.
       await this.disconnect(slug)
@@ -153,11 +173,46 @@ export class McpClientPool {
     try {
       await change()
     } catch (error) {
-      this.log(`Failed to ${what} ${slug}: ${errorText(error)}`)
       await this.disconnect(slug)
-      const kind = isRejection(error) ? 'authentication_rejected' : 'connection_or_tool_discovery_failed'
-      this.failures.set(slug, kind)
+      this.noteFailure(slug, what, error)
     }
+  }
+
+  private noteFailure(slug: string, what: string, error: unknown): void {
+    this.log(`Failed to ${what} ${slug}: ${errorText(error)}`)
+    this.failures.set(slug, isRejection(error) ? 'authentication_rejected' : 'connection_or_tool_discovery_failed')
+    this.doubtful.add(slug)
+  }
+
+  /** Connects in the background, unless that is under way. */
+  private retry(slug: string, entry: McpServerConfig): void {
+    const config = clientConfigOf(entry)
+    if (!config || this.isDisposed || this.retries.has(slug)) return
+    const client = new DrellisMcpClient(config)
+    const isStillWanted = () => this.retries.get(slug)?.client === client && this.retries.delete(slug)
+    const ended = client.listTools().then(
+      tools => {
+        if (isStillWanted()) this.adopt(slug, { client, tools, entry })
+      },
+      async error => {
+        await client.close().catch(() => {})
+        if (isStillWanted()) this.noteFailure(slug, 'connect MCP source', error)
+      },
+    )
+    this.retries.set(slug, { entry, client, ended })
+  }
+
+  private async waitForRetries(): Promise<void> {
+    if (this.retries.size === 0) return
+    const ended = Promise.all([...this.retries.values()].map(retry => retry.ended))
+    await Promise.race([ended, pause(RETRY_WAIT_MS, undefined, { ref: false })])
+    for (const slug of this.retries.keys()) this.failures.set(slug, 'connection_or_tool_discovery_failed')
+  }
+
+  private async endRetries(stays?: (slug: string, retry: Retry) => boolean): Promise<void> {
+    const unwanted = [...this.retries].filter(([slug, retry]) => !stays?.(slug, retry))
+    for (const [slug] of unwanted) this.retries.delete(slug)
+    await Promise.allSettled(unwanted.map(([, { client }]) => client.close()))
   }
 
   private async connect(slug: string, entry: McpServerConfig): Promise<void> {
@@ -169,17 +224,21 @@ export class McpClientPool {
   private async register(slug: string, client: ToolClient, entry?: McpServerConfig): Promise<void> {
     this.connecting = client
     try {
-      const tools = await client.listTools()
-      const connection = { client, tools, entry }
-      this.connections.set(slug, connection)
-      this.setTools(slug, connection, tools)
-      this.log(`Connected source ${slug}: ${tools.length} tools`)
+      this.adopt(slug, { client, tools: await client.listTools(), entry })
     } catch (error) {
       await client.close().catch(() => {})
       throw error
     } finally {
       this.connecting = undefined
     }
+  }
+
+  private adopt(slug: string, connection: Connection): void {
+    this.connections.set(slug, connection)
+    this.setTools(slug, connection, connection.tools)
+    this.failures.delete(slug)
+    this.doubtful.delete(slug)
+    this.log(`Connected source ${slug}: ${connection.tools.length} tools`)
   }
 
   private setTools(slug: string, connection: Connection, tools: Tool[]): void {
@@ -233,13 +292,5 @@ const inProcessServers = (servers: Record<string, McpServerConfig>): [string, In
 function clientConfigOf(entry: McpServerConfig): McpClientConfig | undefined {
   if (entry.type === 'sdk') return undefined
   if (entry.type === 'stdio') return { ...entry, transport: 'stdio' }
-  // Servers of the older "sse" kind are spoken to in the new way too.
-  return { transport: 'http', url: entry.url, headers: entry.headers }
+  return { transport: entry.type, url: entry.url, headers: entry.headers }
 }
-
-/** Whether the server refused the credentials. Its status is often missing from the text. */
-const isRejection = (error: unknown): boolean =>
-  error instanceof Error &&
-  (/\b(401|403|unauthori[sz]ed)\b/i.test(error.message) ||
-    (error instanceof StreamableHTTPError && (error.code === 401 || error.code === 403)) ||
-    isRejection(error.cause))

@@ -5,30 +5,11 @@ import { agentProgramPath } from '../../../platform/agent-program/testing/agent-
 import { resetClaudeConfigCheck } from '../../config/agent-program/program-config-file'
 import { setPathToClaudeCodeExecutable } from '../../config/agent-program/program-settings'
 import { openConfiguration } from '../../config/testing'
-import { findInvalidProperties, validateMcpConnection, validateStdioMcpConnection } from './mcp-validation'
+import { validateMcpConnection, validateStdioMcpConnection } from './mcp-validation'
 import { startRemoteServer } from './testing/remote-server'
 
 const { folder, close } = openConfiguration()
 afterAll(() => close())
-
-it('finds the property names that the model refuses, wherever they are', () => {
-  const object = (properties: object) => ({ type: 'object', properties })
-  const schema = {
-    ...object({
-      'a b': {},
-      ok: {},
-      x: object({ 'y/z': {} }),
-      list: { type: 'array', items: object({ 'n!': {} }) },
-    }),
-    additionalProperties: object({ '': {} }),
-  }
-  expect(findInvalidProperties(schema)).toEqual([
-    { path: 'a b', key: 'a b' },
-    { path: 'x.y/z', key: 'y/z' },
-    { path: 'list[].n!', key: 'n!' },
-    { path: '<additionalProperties>.', key: '' },
-  ])
-})
 
 describe('a local server', () => {
   const node = (script: string) => ({ command: process.execPath, args: ['-e', script] })
@@ -89,19 +70,13 @@ describe('a remote server', () => {
     expect(remote.lastHeaders.authorization).toBe('Bearer t1')
   })
 
-  it('fails for tools that the model refuses', async () => {
+  it('takes tools whose properties the model gets under other names', async () => {
     const inputSchema = { type: 'object' as const, properties: { 'a b': {}, 'c d': {} } }
     remote.tools = [
       { name: 'one', inputSchema },
       { name: 'two', inputSchema },
     ]
-    expect(await validate()).toMatchObject({
-      success: false,
-      errorType: 'invalid-schema',
-      error:
-        'Server has 4 invalid property name(s) in 2 tool(s): one, two. Property names must match ^[a-zA-Z0-9_.-]{1,64}$',
-      invalidProperties: expect.arrayContaining([{ toolName: 'one', propertyPath: 'a b', propertyKey: 'a b' }]),
-    })
+    expect(await validate()).toMatchObject({ success: true, tools: ['one', 'two'] })
   })
 
   it('tells that it wants a sign-in', async () => {

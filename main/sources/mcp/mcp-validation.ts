@@ -13,24 +13,15 @@ import { normalizeMcpUrl } from '../servers/server-entries'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
 import { DrellisMcpClient } from './mcp-client'
 import { requestTools } from './tool-requests'
-import {
-  describeInvalidProperties,
-  findInvalidProperties,
-  type InvalidProperty,
-  invalidPropertiesOf,
-} from './tool-schema-check'
-
-export { findInvalidProperties }
 
 export interface McpValidationResult {
   success: boolean
   error?: string
-  /** How the server stands, in the words of the agent SDK, or what is wrong with it. */
-  errorType?: Exclude<McpServerStatus['status'], 'connected'> | 'invalid-schema' | 'unknown'
+  /** How the server stands, in the words of the agent SDK. */
+  errorType?: Exclude<McpServerStatus['status'], 'connected'> | 'unknown'
   serverInfo?: { name: string; version: string }
   /** The names of the tools, when they were listed. */
   tools?: string[]
-  invalidProperties?: InvalidProperty[]
   /** The known error behind the failure. */
   typedError?: TypedError
 }
@@ -48,7 +39,7 @@ export interface RemoteServerToValidate {
 
 const TARGET = 'validation_target'
 
-/** Checks whether the agent program gets on with a remote server, and the model with its tools. Never fails. */
+/** Checks whether the agent program gets on with a remote server. Never fails. */
 export async function validateMcpConnection(target: RemoteServerToValidate): Promise<McpValidationResult> {
   const { mcpAccessToken, claudeApiKey, claudeOAuthToken, model } = target
   const server: RemoteServerConfig = {
@@ -66,6 +57,11 @@ export async function validateMcpConnection(target: RemoteServerToValidate): Pro
     const state = states.find(({ name }) => name === TARGET)
     if (!state) return { success: false, error: 'Server not found in status response', errorType: 'unknown' }
     if (state.status === 'connected') return await checkRemoteTools(server, state.serverInfo)
+    if (server.type === 'sse' && state.status === 'failed') {
+      // A turn gets on with such a source when its server speaks streamable HTTP.
+      const overHttp = await validateMcpConnection({ ...target, mcpTransport: 'http' })
+      if (overHttp.errorType !== 'failed') return overHttp
+    }
     const error = state.error || getValidationErrorMessage({ errorType: state.status })
     return { success: false, error, errorType: state.status }
   } catch (error) {
@@ -77,14 +73,14 @@ export async function validateMcpConnection(target: RemoteServerToValidate): Pro
 
 /** A server that can be reached but does not list its tools counts as good. */
 async function checkRemoteTools(
-  { url, headers }: RemoteServerConfig,
+  { type, url, headers }: RemoteServerConfig,
   serverInfo: McpValidationResult['serverInfo'],
 ): Promise<McpValidationResult> {
-  const client = new DrellisMcpClient({ transport: 'http', url, headers })
+  const client = new DrellisMcpClient({ transport: type, url, headers })
   try {
-    return checkTools(await client.listTools(), serverInfo)
+    return withTools(await client.listTools(), serverInfo)
   } catch (error) {
-    debug('WARNING: Could not validate tool schemas:', errorText(error))
+    debug('WARNING: Could not list the tools:', errorText(error))
     return { success: true, serverInfo }
   } finally {
     await client.close().catch(() => {})
@@ -99,7 +95,7 @@ function explainQueryFailure(error: unknown): McpValidationResult {
   return { success: false, error: errorText(error) || 'Validation failed', errorType: 'unknown' }
 }
 
-/** Starts a local server for a moment and checks whether the model gets on with its tools. Never fails. */
+/** Starts a local server for a moment and lists its tools. Never fails. */
 export async function validateStdioMcpConnection({
   timeout = 30_000,
   ...server
@@ -112,7 +108,7 @@ export async function validateStdioMcpConnection({
     // The library's own time-out counts for each request; it must not come before the limit.
     const options = { signal: limit, timeout: 2 * timeout }
     await client.connect(transport, options)
-    return checkTools(await requestTools(client, options), { name: command, version: args.join(' ') })
+    return withTools(await requestTools(client, options), { name: command, version: args.join(' ') })
   } catch (error) {
     return { success: false, error: explainStartFailure(error, command, limit, transport), errorType: 'failed' }
   } finally {
@@ -139,13 +135,12 @@ function explainStartFailure(
   return output ? `Process error: ${output.split('\n')[0]}` : reason
 }
 
-function checkTools(tools: Tool[], serverInfo: McpValidationResult['serverInfo']): McpValidationResult {
-  const names = tools.map(({ name }) => name)
-  const invalidProperties = invalidPropertiesOf(tools)
-  if (invalidProperties.length === 0) return { success: true, serverInfo, tools: names }
-  const error = describeInvalidProperties(invalidProperties)
-  return { success: false, error, errorType: 'invalid-schema', serverInfo, invalidProperties, tools: names }
-}
+/** Names that the model's API refuses are no fault: the model gets others in their place. */
+const withTools = (tools: Tool[], serverInfo: McpValidationResult['serverInfo']): McpValidationResult => ({
+  success: true,
+  serverInfo,
+  tools: tools.map(({ name }) => name),
+})
 
 export function getValidationErrorMessage({ error, errorType }: Pick<McpValidationResult, 'error' | 'errorType'>) {
   if (error) return error
@@ -156,8 +151,6 @@ export function getValidationErrorMessage({ error, errorType }: Pick<McpValidati
       return 'Authentication expired or was revoked.'
     case 'pending':
       return 'Connection is still pending - try again.'
-    case 'invalid-schema':
-      return 'Server has tools with invalid property names.'
     default:
       return 'Connection failed - check source configuration.'
   }

@@ -9,7 +9,7 @@ export interface ToolClient {
   /** Connects when needed. */
   listTools(): Promise<Tool[]>
   /** The server's result as it comes. */
-  callTool(name: string, input: Record<string, unknown>): Promise<Result>
+  callTool(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<Result>
   close(): Promise<void>
 }
 
@@ -20,9 +20,26 @@ export interface ToolClient {
 export const requestTools = async (client: Client, options?: { signal: AbortSignal; timeout: number }) =>
   (await client.request({ method: 'tools/list' }, ListToolsResultSchema, options)).tools
 
-export const requestToolCall = (client: Client, name: string, input: Record<string, unknown>): Promise<Result> =>
-  client.request({ method: 'tools/call', params: { name, arguments: input } }, ResultSchema, {
-    timeout: CALL_MS,
-    resetTimeoutOnProgress: true,
-    onprogress: () => {},
-  })
+/** The signal tells the server to stop. */
+export async function requestToolCall(
+  client: Client,
+  name: string,
+  input: Record<string, unknown>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  signal?.throwIfAborted()
+  // The library never lets go of a signal, and would cancel every finished call at the end of its turn.
+  const call = new AbortController()
+  const stop = () => call.abort(signal?.reason)
+  signal?.addEventListener('abort', stop)
+  try {
+    return await client.request({ method: 'tools/call', params: { name, arguments: input } }, ResultSchema, {
+      signal: call.signal,
+      timeout: CALL_MS,
+      resetTimeoutOnProgress: true,
+      onprogress: () => {},
+    })
+  } finally {
+    signal?.removeEventListener('abort', stop)
+  }
+}

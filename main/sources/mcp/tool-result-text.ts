@@ -9,18 +9,44 @@ const blockSchema = z.object({
   text: z.unknown().optional(),
   data: optionalText,
   mimeType: optionalText,
+  uri: optionalText,
+  name: optionalText,
+  description: optionalText,
+  resource: z
+    .object({ uri: optionalText, text: optionalText, blob: optionalText, mimeType: optionalText })
+    .optional()
+    .catch(undefined),
 })
 const contentSchema = z.array(blockSchema.catch({ type: 'unknown' })).catch([])
 
-type ContentBlock = z.infer<typeof blockSchema>
+interface Media {
+  label: string
+  /** In Base64. */
+  data: string
+  mimeType?: string
+}
 
 /** What the agent reads of a tool's result. Pictures and sounds become files of the session, when there is one. */
 export function toolResultText(result: Result, toolName: string, sessionPath: string | undefined): string {
+  const save = (label: string, data?: string, mimeType?: string) =>
+    sessionPath && data ? saveMedia({ label, data, mimeType }, toolName, sessionPath) : []
   const parts = contentSchema.parse(result.content).flatMap(block => {
-    if (block.type === 'text') return textOf(block.text)
-    if (block.type === 'image' || block.type === 'audio')
-      return sessionPath ? saveMedia(block, toolName, sessionPath) : []
-    return []
+    switch (block.type) {
+      case 'text':
+        return textOf(block.text)
+      case 'image':
+        return save('Image', block.data, block.mimeType)
+      case 'audio':
+        return save('Audio', block.data, block.mimeType)
+      case 'resource_link':
+        return [`[Link: ${[block.name, block.uri, block.description].filter(Boolean).join(' | ')}]`]
+      case 'resource': {
+        const { uri = '', text, blob, mimeType } = block.resource ?? {}
+        return [`[Resource: ${uri}]`, ...textOf(text), ...save('Resource', blob, mimeType)]
+      }
+      default:
+        return []
+    }
   })
   return parts.length > 0 ? parts.join('\n') : JSON.stringify(result)
 }
@@ -31,11 +57,10 @@ function textOf(value: unknown): string[] {
 }
 
 /** Nothing when the file can't be saved. */
-function saveMedia({ type, data, mimeType }: ContentBlock, toolName: string, sessionPath: string): string[] {
-  if (!data) return []
+function saveMedia({ label, data, mimeType }: Media, toolName: string, sessionPath: string): string[] {
   const bytes = Buffer.from(data, 'base64')
   const name = resultFileName(toolName, detectExtensionFromMagic(bytes) || '.bin')
   const saved = saveBinaryResponse(sessionPath, name, bytes, mimeType)
   if (saved.type === 'file_download_error') return []
-  return [`[${type === 'image' ? 'Image' : 'Audio'} saved: ${saved.path} (${saved.sizeHuman})]`]
+  return [`[${label} saved: ${saved.path} (${saved.sizeHuman})]`]
 }

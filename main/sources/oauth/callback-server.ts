@@ -6,6 +6,8 @@ const MAX_PORT_ATTEMPTS = 100
 const DEFAULT_CALLBACK_PATHS = ['/callback', '/oauth/callback']
 
 export interface CallbackServerOptions {
+  /** What the authorization was started with. */
+  state: string
   /** Offered by the success page. */
   deeplinkUrl?: string
   callbackPaths?: readonly string[]
@@ -25,13 +27,14 @@ export interface CallbackServerHandle {
   close(): void
 }
 
-/** Takes the first callback as it comes; whoever opened the server checks its state. */
-export async function createCallbackServer(options: CallbackServerOptions = {}): Promise<CallbackServerHandle> {
-  const { deeplinkUrl, callbackPaths = DEFAULT_CALLBACK_PATHS, port } = options
+/** Takes the first callback that has the state. */
+export async function createCallbackServer(options: CallbackServerOptions): Promise<CallbackServerHandle> {
+  const { state, deeplinkUrl, callbackPaths = DEFAULT_CALLBACK_PATHS, port } = options
   const ports = port ? [port] : Array.from({ length: MAX_PORT_ATTEMPTS }, (_, index) => START_PORT + index)
   const server = await openLoopbackCallback<CallbackResult>({
     ports,
     paths: callbackPaths,
+    state,
     answer(parameters) {
       const query = Object.fromEntries(parameters)
       const isSuccess = Boolean(query.code) && !query.error

@@ -9,13 +9,15 @@ interface LoopbackCallbackOptions<T> {
   /** Tried in this order until one is free. */
   ports: readonly number[]
   paths: readonly string[]
+  /** Any web page can make the browser call here. Only a call that knows the state is the awaited one. */
+  state: string
   /** What the browser gets to see, and what its return means. An error ends the wait as failed. */
   answer(query: URLSearchParams): { status: number; page: string; outcome: T | Error }
 }
 
 export interface LoopbackCallback<T> {
   port: number
-  /** Settles with the first request on one of the paths, or fails after five minutes. */
+  /** Settles with the first request on one of the paths that has the state, or fails after five minutes. */
   outcome: Promise<T>
   close(): void
 }
@@ -45,9 +47,15 @@ export async function openLoopbackCallback<T>(
       const reply = (status: number, body: string) =>
         response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' }).end(body)
       try {
-        const { pathname, searchParams } = new URL(request.url ?? '', 'http://localhost')
+        // An address that cannot be read is nobody's return either.
+        const address = `http://localhost${request.url}`
+        const { pathname, searchParams } = new URL(URL.canParse(address) ? address : 'http://localhost')
         if (!options.paths.includes(pathname)) {
           reply(404, 'Not found')
+          return
+        }
+        if (searchParams.get('state') !== options.state) {
+          reply(400, generateCallbackPage('Security Error', false, 'State mismatch - possible CSRF attack.'))
           return
         }
         const { status, page, outcome } = options.answer(searchParams)

@@ -69,6 +69,7 @@ export class DrellisOAuth {
         state,
         code_challenge: challenge,
         code_challenge_method: 'S256',
+        resource: this.#resource,
       })
       onStatus('Opening browser for authorization...')
       await openUrl(authorizationUrl)
@@ -87,7 +88,12 @@ export class DrellisOAuth {
 
   async refreshAccessToken(refreshToken: string, clientId: string): Promise<OAuthTokens> {
     const { token_endpoint } = await this.getServerMetadata()
-    const fields = { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId }
+    const fields = {
+      grant_type: 'refresh_token',
+      refresh_token: refreshToken,
+      client_id: clientId,
+      resource: this.#resource,
+    }
     const answer = await postForm(token_endpoint, fields)
     if (!answer.ok) throw new Error('Failed to refresh token')
     const tokens = toOAuthTokens(await answer.json())
@@ -133,6 +139,7 @@ export class DrellisOAuth {
       redirect_uri: redirectUri(port),
       client_id: clientId,
       code_verifier: codeVerifier,
+      resource: this.#resource,
     })
     if (!answer.ok) throw new Error(`Failed to exchange code for tokens: ${await answer.text()}`)
     return toOAuthTokens(await answer.json())
@@ -143,7 +150,8 @@ export class DrellisOAuth {
     const server = await openLoopbackCallback({
       ports: CALLBACK_PORTS,
       paths: [CALLBACK_PATH],
-      answer: query => this.#answerCallback(query, expectedState),
+      state: expectedState,
+      answer: query => this.#answerCallback(query),
     })
     if (!server) {
       const range = `${CALLBACK_PORT_START}-${CALLBACK_PORT_END}`
@@ -156,6 +164,12 @@ export class DrellisOAuth {
   stopServer(): void {
     this.#server?.close()
     this.#server = null
+  }
+
+  /** The server that the tokens are for (RFC 8707). The query of its address may hold a key. */
+  get #resource(): string {
+    const { origin, pathname } = new URL(this.config.mcpUrl)
+    return pathname === '/' ? origin : origin + pathname
   }
 
   async #obtainClientId({ registration_endpoint }: OAuthServerMetadata, port: number): Promise<string> {
@@ -171,7 +185,7 @@ export class DrellisOAuth {
     return client_id
   }
 
-  #answerCallback(query: URLSearchParams, expectedState: string) {
+  #answerCallback(query: URLSearchParams) {
     const refuse = (title: string, detail: string, failure: string) => ({
       status: 400,
       page: generateCallbackPage(title, false, detail),
@@ -179,9 +193,6 @@ export class DrellisOAuth {
     })
     const error = query.get('error')
     if (error) return refuse('Authorization Failed', error, `OAuth error: ${error}`)
-    if (query.get('state') !== expectedState) {
-      return refuse('Security Error', 'State mismatch - possible CSRF attack.', 'OAuth state mismatch')
-    }
     const code = query.get('code')
     if (!code) return refuse('Authorization Failed', 'No authorization code received.', 'No authorization code')
     const deeplink = buildOAuthDeeplinkUrl(this.sessionContext)

@@ -22,12 +22,11 @@ interface ProviderFlow<Identity> {
 export async function runProviderFlow<Identity>(flow: ProviderFlow<Identity>): Promise<ProviderOAuthResult<Identity>> {
   try {
     const state = generateState()
-    const server = await createCallbackServer({ deeplinkUrl: buildOAuthDeeplinkUrl(flow.sessionContext) })
+    const server = await createCallbackServer({ state, deeplinkUrl: buildOAuthDeeplinkUrl(flow.sessionContext) })
     try {
       const redirectUri = flow.redirectUri(server.url)
       await openUrl(flow.authorizationUrl(redirectUri, state))
       const { query } = await server.promise
-      if (query.state !== state) throw new Error('OAuth state mismatch - possible CSRF attack')
       const { error, error_description: description = '' } = query
       if (error) throw new Error(flow.explainRefusal?.(error, description) ?? (description || error))
       if (!query.code) throw new Error('No authorization code received')

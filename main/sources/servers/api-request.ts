@@ -45,10 +45,7 @@ export function buildUrl(
   credential?: ApiCredential,
 ): string {
   const url = baseUrl.replace(/\/$/, '') + (path.startsWith('/') ? path : `/${path}`)
-  const queries: string[] = []
-  if (auth?.type === 'query' && auth.queryParam && credential && typeof credential === 'string') {
-    queries.push(`${auth.queryParam}=${encodeURIComponent(credential)}`)
-  }
+  const queries = credentialQueries(auth, credential)
   if (method === 'GET' && params) {
     const pairs = Object.entries(params)
       .filter(([, value]) => value !== null && value !== undefined)
@@ -58,8 +55,16 @@ export function buildUrl(
       ])
     if (pairs.length > 0) queries.push(new URLSearchParams(pairs).toString())
   }
-  return queries.reduce((whole, query) => `${whole}${whole.includes('?') ? '&' : '?'}${query}`, url)
+  return withQueries(url, queries)
 }
+
+export const withQueries = (url: string, queries: readonly string[]): string =>
+  queries.reduce((whole, query) => `${whole}${whole.includes('?') ? '&' : '?'}${query}`, url)
+
+export const credentialQueries = (auth: ApiAuth | undefined, credential: ApiCredential | undefined): string[] =>
+  auth?.type === 'query' && auth.queryParam && credential && typeof credential === 'string'
+    ? [`${auth.queryParam}=${encodeURIComponent(credential)}`]
+    : []
 
 export const buildHeaders = (
   auth: ApiAuth | undefined,
@@ -84,7 +89,7 @@ export function layHeaders(...layers: Record<string, string>[]): Record<string, 
 }
 
 /** None for a credential of a kind that doesn't fit. */
-function credentialHeaders(auth: ApiAuth | undefined, credential: ApiCredential): Record<string, string> {
+export function credentialHeaders(auth: ApiAuth | undefined, credential: ApiCredential): Record<string, string> {
   const key = typeof credential === 'string' ? credential : ''
   switch (auth?.type) {
     case 'basic': {

@@ -159,7 +159,7 @@ describe('an answer', () => {
 
 it('describes the API by its guide', () => {
   const config = { name: 'shop', baseUrl, documentation: '' }
-  expect(buildToolDescription(config)).toMatch(/figure out the endpoints yourself\.$/)
+  expect(buildToolDescription(config)).toMatch(/This API has no documentation\.$/)
   const described = buildToolDescription({ ...config, documentation: 'GET /items', docsUrl: 'https://docs.shop' })
   expect(described).toMatch(/GET \/items\n\nOfficial docs: https:\/\/docs\.shop\n\n\*\*Binary Files:\*\*/)
 })

@@ -1,10 +1,11 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { createToolServer, type ToolDefinition, tool } from '../../../platform/agent-sdk'
-import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { debug } from '../../logging/debug-logger'
 import { formatBytes } from '../results/binary-content'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
+import { fetchApi } from './api-fetch'
 import {
   type ApiAuth,
   type ApiCredential,
@@ -121,7 +122,7 @@ For bodies that are not JSON, pass \`_rawBody\` in params, with an optional \`_c
 
 `
   if (!documentation) {
-    return `${introduction}⚠️ This API was cached with an older format. You can still make requests but you'll need to figure out the endpoints yourself.`
+    return `${introduction}This API has no documentation.`
   }
   return `${introduction}${documentation}${docsUrl ? `\n\nOfficial docs: ${docsUrl}` : ''}
 
@@ -143,7 +144,7 @@ function send(config: ApiConfig, credential: ApiCredential, call: ApiCall, signa
   debug(`[api-tools] ${name}: headers=${JSON.stringify(maskValues(headers))}, bodyLength=${body?.length ?? 0}`)
 
   // Given a text, `fetch` would quote a broken address in its error, with the key in it.
-  return fetch(new URL(addressWith(credential)), { method, headers: sendableHeaders(headers), body, signal })
+  return fetchApi(new URL(addressWith(credential)), { method, headers: sendableHeaders(headers), body, signal })
 }
 
 /** The content type is given for raw bodies only. */

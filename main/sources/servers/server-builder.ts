@@ -1,6 +1,7 @@
 import { errorText } from '../../../common/error-text'
 import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
-import type { InProcessServerConfig, McpServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
+import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { createLogger } from '../../logging/debug-logger'
 import type { Summarize } from '../results/large-result-guard'
 import { isSourceUsable } from '../source-kinds'
@@ -138,7 +139,7 @@ function credentialFor(
   return (api?.renewEndpoint && getToken) || credential || null
 }
 
-function buildAuth(api: FolderSourceConfig['api']): ApiAuth {
+export function buildAuth(api: FolderSourceConfig['api']): ApiAuth {
   switch (api?.authType) {
     case 'bearer':
     case 'oauth':

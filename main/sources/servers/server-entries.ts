@@ -1,5 +1,6 @@
 import type { LoadedSource } from '../../../common/sources/source-types'
-import type { InProcessServerConfig, McpServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
+import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import type { ApiCredential } from './api-request'
 
 /** A source with its private configuration merged in, and what it signs in with. */

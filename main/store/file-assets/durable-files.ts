@@ -10,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { chmod, open } from 'node:fs/promises'
 import { sha256 } from '../../../platform/sha256'
 
 const CHUNK_BYTES = 1024 * 1024
@@ -83,6 +83,9 @@ export async function copyFileDurably(
     await destination.close()
   }
 }
+
+/** For managed files that users open: saving into one would spoil it. Some disks know no such mark. */
+export const makeReadOnly = (path: string): Promise<void> => chmod(path, 0o444).catch(() => {})
 
 // A file grows under this name first. Only a complete one gets the pending name, so recovery can trust that.
 export const partialPath = (pendingPath: string) => `${pendingPath}.part`

@@ -208,6 +208,17 @@ export class FileAssetService {
     return asset
   }
 
+  /** The same for a file of any size. */
+  async importSessionContent(
+    content: SessionContentPlace & { sourcePath: string; mimeType?: string },
+  ): Promise<FileAsset> {
+    const { sourcePath, mimeType } = content
+    const relativePath = sessionContentPath(content)
+    const asset = await this.importFileAsync({ storageArea: 'content', relativePath, sourcePath, mimeType })
+    this.database.transaction(connection => linkSessionContent(connection, content, asset.id))
+    return asset
+  }
+
   readSessionContent(place: SessionContentPlace): Uint8Array | undefined {
     const id = this.database.read(connection => findSessionContent(connection, place))
     return id === undefined ? undefined : this.read(id)

@@ -9,7 +9,10 @@ const SMALL_STEPS = 10_000
 const TABLES = `SELECT name FROM sqlite_schema
   WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name NOT LIKE 'session_messages_fts%'`
 
-/** Fills a new database with every row that can still be read, from one file after the other. The first one counts. */
+/**
+ * Fills a new database with every row that can still be read, from one file after the other. The first one counts:
+ * a later, older file gives only to tables that could not be read whole, or it would bring back what was removed.
+ */
 export function copyReadableRows(target: Connection, files: readonly string[]): void {
   const triggers = target
     .prepare<[], { name: string; sql: string }>("SELECT name, sql FROM sqlite_schema WHERE type = 'trigger'")
@@ -18,7 +21,8 @@ export function copyReadableRows(target: Connection, files: readonly string[]): 
   target.pragma('foreign_keys = OFF')
   target.transaction(() => {
     for (const { name } of triggers) target.exec(`DROP TRIGGER ${quoted(name)}`)
-    for (const file of files) copyFile(target, file)
+    const incomplete = new Set(target.prepare<[], string>(TABLES).pluck().all())
+    for (const file of files) copyFile(target, file, incomplete)
     cutLooseEnds(target)
     target.exec(`INSERT INTO session_messages_fts (rowid, session_id, message_id, content)
       SELECT rowid, session_id, id, search_text FROM session_messages`)
@@ -27,15 +31,15 @@ export function copyReadableRows(target: Connection, files: readonly string[]): 
   target.pragma('foreign_keys = ON')
 }
 
-function copyFile(target: Connection, file: string): void {
+function copyFile(target: Connection, file: string, incomplete: Set<string>): void {
   const source = new Database(file, { readonly: true })
   try {
     // Only so does SQLite read a file that is shorter than it should be.
     source.unsafeMode()
     source.pragma('writable_schema = ON')
     const tables = new Set(source.prepare<[], string>(TABLES).pluck().all())
-    for (const table of target.prepare<[], string>(TABLES).pluck().all() as string[]) {
-      if (tables.has(table)) copyTable(source, target, table)
+    for (const table of incomplete) {
+      if (tables.has(table) && copyTable(source, target, table)) incomplete.delete(table)
     }
   } catch {
     // Not even the list of its tables can be read.
@@ -44,23 +48,29 @@ function copyFile(target: Connection, file: string): void {
   }
 }
 
-function copyTable(source: Connection, target: Connection, table: string): void {
+/** Answers whether every row could be read. */
+function copyTable(source: Connection, target: Connection, table: string): boolean {
   const known = columnsOf(source, table)
   const columns = columnsOf(target, table).filter(column => known.includes(column))
   const names = columns.map(quoted).join(', ')
   const insert = target.prepare(
     `INSERT OR IGNORE INTO ${quoted(table)} (${names}) VALUES (${columns.map(() => '?').join(', ')})`,
   )
+  let isWhole = true
   for (const row of readRows(source, table, names)) {
     try {
-      insert.run(columns.map(column => row[column]))
+      // A row that breaks a rule of its table is passed over without an error.
+      if (!row || insert.run(columns.map(column => row[column])).changes === 0) isWhole = false
     } catch {
       // Its content is damaged too.
+      isWhole = false
     }
   }
+  return isWhole
 }
 
-function* readRows(source: Connection, table: string, names: string): Generator<Row> {
+/** Gives nothing in the place of what is damaged. */
+function* readRows(source: Connection, table: string, names: string): Generator<Row | undefined> {
   const read = source.prepare<[number], Row>(
     `SELECT rowid AS "row id", ${names} FROM ${quoted(table)} NOT INDEXED WHERE rowid > ? ORDER BY rowid`,
   )
@@ -75,6 +85,7 @@ function* readRows(source: Connection, table: string, names: string): Generator<
       }
       return
     } catch {
+      yield undefined
       distance += distance < SMALL_STEPS ? 1 : distance
     }
   }

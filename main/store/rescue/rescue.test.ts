@@ -7,6 +7,7 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  writeFileSync,
   writeSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -14,7 +15,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { DatabaseRuntime } from '../database-runtime'
 import { makeDatabaseCopy } from './make-database-copy'
-import { openDatabase } from './open-database'
+import { damageMark, openDatabase } from './open-database'
 
 const SESSIONS = 40
 const MESSAGES = 100
@@ -94,4 +95,20 @@ it('takes the rest from the last sound copy, which a damaged database never repl
   expect(rescue).toMatchObject({ sessions: SESSIONS, messages: SESSIONS * MESSAGES })
   database.close()
   expect(readdirSync(folder).filter(name => !name.includes('set-aside'))).toEqual(['backups', 'korvane.db'])
+})
+
+it('brings nothing back from the copy that was removed from a table which is whole', async () => {
+  await makeDatabaseCopy(file, copy)
+  const before = DatabaseRuntime.open(file)
+  const indexPage = before.transaction(connection => {
+    connection.exec("DELETE FROM session_messages WHERE session_id = 's1'")
+    const query = "SELECT rootpage FROM sqlite_schema WHERE type = 'index' AND tbl_name = 'sessions'"
+    return Number(connection.prepare(query).pluck().get())
+  })
+  before.close()
+  overwrite((indexPage - 1) * PAGE, PAGE)
+  writeFileSync(damageMark(file), '')
+  const { database, rescue } = openDatabase(file, copy)
+  expect(rescue).toMatchObject({ sessions: SESSIONS, messages: (SESSIONS - 1) * MESSAGES })
+  database.close()
 })

@@ -1,4 +1,4 @@
-import type { Connection } from '../database-runtime'
+import type { Database } from 'better-sqlite3'
 import { appTables1, appTables2, appTables3 } from './tables/app-tables'
 import { contentTables11, contentTables12 } from './tables/content-tables'
 import { digitalHumanTables3, digitalHumanTables6 } from './tables/digital-human-tables'
@@ -20,7 +20,7 @@ export interface Migration {
   /** The position in the list, counted from 1. */
   version: number
   name: string
-  up(connection: Connection): void
+  up(connection: Database): void
 }
 
 export type AppliedMigration = Pick<Migration, 'version' | 'name'>
@@ -154,7 +154,7 @@ export function validateMigrationSequence(list: readonly AppliedMigration[]): vo
  * Brings the schema up to date and tells what it ran. Each migration commits together with its version number, so an
  * interrupted upgrade goes on where it stopped.
  */
-export function runSchemaMigrations(connection: Connection, list = migrations): AppliedMigration[] {
+export function runSchemaMigrations(connection: Database, list = migrations): AppliedMigration[] {
   const current = connection.pragma('user_version', { simple: true })
   if (typeof current !== 'number' || !Number.isInteger(current) || current < 0) {
     throw new Error(`Invalid SQLite schema version: ${current}`)
@@ -174,10 +174,10 @@ export function runSchemaMigrations(connection: Connection, list = migrations): 
   return pending.map(({ version, name }) => ({ version, name }))
 }
 
-function runAll(connection: Connection, ...scripts: string[]): void {
+function runAll(connection: Database, ...scripts: string[]): void {
   for (const script of scripts) connection.exec(script)
 }
 
-function createByName(connection: Connection, tables: readonly string[]): void {
+function createByName(connection: Database, tables: readonly string[]): void {
   for (const table of tables) connection.exec(`CREATE TABLE ${table} (id TEXT PRIMARY KEY) STRICT`)
 }

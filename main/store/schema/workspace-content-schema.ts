@@ -1,4 +1,4 @@
-import type { Connection } from '../database-runtime'
+import type { Database } from 'better-sqlite3'
 import { contentTables9 } from './tables/content-tables'
 import { runLedgerTables9 } from './tables/run-ledger-tables'
 import { taskTables9 } from './tables/task-tables'
@@ -15,6 +15,6 @@ export const WORKSPACE_CONTENT_SCHEMA_SQL = [
   taskTriggers9,
 ].join('\n')
 
-export function createWorkspaceContentSchema(connection: Connection): void {
+export function createWorkspaceContentSchema(connection: Database): void {
   connection.exec(WORKSPACE_CONTENT_SCHEMA_SQL)
 }

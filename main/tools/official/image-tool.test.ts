@@ -42,7 +42,7 @@ const registerOutputs = (names: (files: string[]) => string[]) => {
   registerSessionScopedToolCallbacks('s1', { applyExecutionOutputsFn })
 }
 
-const context = { sessionId: 's1', workspaceId: 'w1', workspaceRootPath: '/w' }
+const context = { sessionId: 's1', runtimeWorkspaceId: 'w1', workspaceRootPath: '/w' }
 
 async function generate(args: object) {
   const server = getOfficialImageGenerationMcpServers(context, [' image_generation '])['official-image-generation']
@@ -55,11 +55,9 @@ async function generate(args: object) {
   return { text: block?.type === 'text' ? block.text : '', isError: result?.isError ?? false }
 }
 
-it('is offered only when it was switched on and its images can be shown', () => {
+it('is offered only when it was switched on', () => {
   expect(getOfficialImageGenerationMcpServers(context, ['other'])).toEqual({})
   expect(getOfficialImageGenerationMcpServers(context)).toEqual({})
-  registerGlobalWorkspaceToolCallbacks({})
-  expect(getOfficialImageGenerationMcpServers(context, ['image_generation'])).toEqual({})
 })
 
 it.each([{ n: 2 }, { count: 2 }])('makes images, keeps them and presents them: %j', async args => {

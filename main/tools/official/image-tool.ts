@@ -9,16 +9,12 @@ import {
   OFFICIAL_IMAGE_GENERATION_TOOL_NAME,
 } from '../../../common/official-tools'
 import { createToolServer, tool } from '../../../platform/agent-sdk'
-import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { log } from '../../logging/product-log'
 import { getSessionScopedToolCallbacks } from '../session-server/session-tool-callbacks'
 import { failureReason } from '../tool-result'
-import {
-  getWorkspaceToolCallbacks,
-  isFileDeliveryInstalled,
-  type WorkspaceToolContext,
-} from '../workspace-server/workspace-tool-callbacks'
+import { getWorkspaceToolCallbacks, type WorkspaceToolContext } from '../workspace-server/workspace-tool-callbacks'
 import {
   type ImageGenerationInput,
   normalizeOfficialImageGenerationArgs,
@@ -39,12 +35,9 @@ const TOOL_DESCRIPTION = [
 ].join(' ')
 
 export interface ImageToolContext extends WorkspaceToolContext {
-  /** Under which the session's runs are kept. */
-  workspaceId: string
+  /** Under which the session's folders are kept. */
+  runtimeWorkspaceId: string
 }
-
-/** Images that can't be shown would be paid for in vain. */
-export const isImageGenerationInstalled = isFileDeliveryInstalled
 
 /** The image tool's server, for the `mcpServers` of a turn whose message has the tool switched on. */
 export function getOfficialImageGenerationMcpServers(
@@ -52,7 +45,7 @@ export function getOfficialImageGenerationMcpServers(
   selectedSlugs?: readonly unknown[],
 ): Record<string, InProcessServerConfig> {
   const isSelected = normalizeOfficialToolSlugs(selectedSlugs).includes(OFFICIAL_IMAGE_GENERATION_SLUG)
-  if (!isSelected || !isImageGenerationInstalled()) return {}
+  if (!isSelected) return {}
   const generate = tool(
     OFFICIAL_IMAGE_GENERATION_TOOL_NAME,
     TOOL_DESCRIPTION,
@@ -77,7 +70,7 @@ async function runOfficialImageGeneration(context: ImageToolContext, args: unkno
   const images = await generateImages(input)
 
   const generationId = `${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`
-  const { outputsFolderPath } = resolveAgentSessionFolders(context)
+  const { outputsFolderPath } = resolveAgentSessionFolders({ ...context, workspaceId: context.runtimeWorkspaceId })
   const folder = resolve(outputsFolderPath, 'images', generationId)
   await mkdir(folder, { recursive: true })
   try {

@@ -10,6 +10,8 @@ const log = createLogger('digital-human:prompt')
 interface DigitalHumanPromptOptions {
   offeredTools: ReadonlySet<string>
   debugMode?: DebugMode
+  /** The section about the user. */
+  preferences?: string
   runtimePromptAssets?: string
 }
 
@@ -17,6 +19,7 @@ interface DigitalHumanPromptOptions {
 export function getDigitalHumanSystemPrompt({
   offeredTools,
   debugMode,
+  preferences,
   runtimePromptAssets,
 }: DigitalHumanPromptOptions): string {
   const kernel = getDigitalHumanPlatformKernel(offeredTools)
@@ -29,7 +32,7 @@ export function getDigitalHumanSystemPrompt({
     runtimeAssetChars: assets.length,
     hasRuntimeAssets: Boolean(runtimePromptAssets?.trim()),
   })
-  return joinSections([kernel, debugContext, assets])
+  return joinSections([kernel, preferences, debugContext, assets])
 }
 
 export const getDigitalHumanPlatformKernel = (offeredTools: ReadonlySet<string>): string =>

@@ -132,12 +132,18 @@ describe('the presets', () => {
     expect(headings(shortest).at(-1)).toBe('Tool Metadata')
   })
 
-  it('keep preferences and projects away from digital humans', async () => {
+  it('give digital humans the preferences, and keep projects away from them', async () => {
     const partner = { ...request, preset: 'runtime', workingDirectory: process.cwd() }
     const prompt = await getSystemPrompt({ ...partner, pinnedPreferencesPrompt, systemPromptAppend: append })
-    expect(headings(prompt)).toEqual(['Digital Human Platform Kernel', 'Digital Human Runtime Assets'])
+    expect(headings(prompt)).toEqual([
+      'Digital Human Platform Kernel',
+      'User Preferences',
+      'Digital Human Runtime Assets',
+    ])
     expect(prompt).toMatch(/<digital_human_runtime_assets>\nYou are a tax adviser\.\n<\/digital_human_runtime_assets>$/)
-    expect(headings(await getSystemPrompt(partner))).toEqual(['Digital Human Platform Kernel'])
+    expect(headings(await getSystemPrompt({ ...partner, pinnedPreferencesPrompt: '' }))).toEqual([
+      'Digital Human Platform Kernel',
+    ])
   })
 
   it('give the mini agent its workspace, if there is one', async () => {

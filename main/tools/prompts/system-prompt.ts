@@ -1,4 +1,4 @@
-import { formatPreferencesForPrompt } from '../../config/preferences'
+import { formatPartnerPreferences, formatPreferencesForPrompt } from '../../config/preferences'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { debug } from '../../logging/debug-logger'
 import { getDigitalHumanSystemPrompt } from './digital-human-prompt'
@@ -34,7 +34,13 @@ export async function getSystemPrompt(request: SystemPromptRequest): Promise<str
     return getMiniAgentSystemPrompt(workspaceRootPath)
   }
   if (preset === DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET) {
-    return getDigitalHumanSystemPrompt({ offeredTools, debugMode, runtimePromptAssets: systemPromptAppend })
+    const preferences = request.pinnedPreferencesPrompt ?? formatPartnerPreferences()
+    return getDigitalHumanSystemPrompt({
+      offeredTools,
+      debugMode,
+      preferences,
+      runtimePromptAssets: systemPromptAppend,
+    })
   }
 
   const prompt = joinSections([

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { ToolServer } from '../../../platform/agent-sdk'
-import { buildCallLlmRequest, type CallLlmRequest, createLLMTool, type QueryLlm } from './call-llm-tool'
+import { buildCallLlmRequest, createLLMTool, type QueryLlm } from './call-llm-tool'
+import type { CallLlmRequest } from './session-tool-callbacks'
 
 const schema = { type: 'object' as const, properties: { a: { $ref: '#/$defs/a' } }, $defs: { a: { type: 'string' } } }
 

@@ -2,9 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { errorText } from '../../../common/error-text'
 import { type ToolDefinition, tool } from '../../../platform/agent-sdk'
-import type { CallLlmRequest } from '../../agent/backend/backend-types'
-
-export type { CallLlmRequest }
+import type { CallLlmRequest } from './session-tool-callbacks'
 
 type JsonSchema = Record<string, unknown>
 

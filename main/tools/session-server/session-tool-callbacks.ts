@@ -2,8 +2,17 @@ import type { FilePermissionMode, PermissionMode } from '../../../common/config/
 import type { AppliedOutput } from '../../../common/content/views'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import type { AuthRequest, UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
-import type { CallLlmRequest } from '../../agent/backend/backend-types'
 import { createLogger } from '../../logging/debug-logger'
+
+/** One completion without tools, beside the conversation. */
+export interface CallLlmRequest {
+  prompt: string
+  systemPrompt?: string
+  maxTokens?: number
+  temperature?: number
+  /** JSON Schema of the answer. */
+  outputSchema?: Record<string, unknown>
+}
 
 /** A session that the agent starts beside its own. Fields left out come from the calling session. */
 export interface SpawnSessionRequest {

@@ -29,4 +29,6 @@ export interface SessionToolContext {
 export type SessionToolHandler<Input> = (
   context: SessionToolContext,
   input: Input,
+  /** Fires when the turn is stopped. */
+  signal?: AbortSignal,
 ) => Promise<SessionToolResult> | SessionToolResult

@@ -57,7 +57,7 @@ const handledBy =
     schema,
     ...(readOnly && { annotations: { readOnlyHint: true } }),
     // The tool server hands over what the schema gave, and nothing else.
-    handler: async input => convertResult(await handler(context, input as z.output<Schema>)),
+    handler: async (input, { signal }) => convertResult(await handler(context, input as z.output<Schema>, signal)),
   })
 
 /** The arguments and the handler of each tool that runs in the session's tool server. */

@@ -5,7 +5,7 @@ import {
   type SessionToolVisibility,
 } from '../../../common/session-tool-flags'
 import { createToolServer, type ToolDefinition } from '../../../platform/agent-sdk'
-import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { FEATURE_FLAGS } from '../../config/feature-flags'
 import { installSessionToolsInvalidation } from '../../config/stored-config'
 import { createLLMTool } from './call-llm-tool'

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import type { z } from 'zod'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SubmitPlanSchema } from '../session-server/session-tool-schemas'
@@ -8,8 +9,10 @@ import { errorResponse, failureReason, type SessionToolResult, successResponse }
 /** Shows the user a plan. The session manager ends the running turn while this call is still open. */
 export async function handleSubmitPlan(
   { callbacks }: SessionToolContext,
-  { planPath }: z.output<typeof SubmitPlanSchema>,
+  input: z.output<typeof SubmitPlanSchema>,
 ): Promise<SessionToolResult> {
+  // As the file fence has read it: the system would follow a link before a "..".
+  const planPath = resolve(input.planPath)
   if (!existsSync(planPath)) {
     return errorResponse(`Plan file not found at ${planPath}. Please write the plan file first using the Write tool.`)
   }

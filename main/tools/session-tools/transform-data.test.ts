@@ -119,6 +119,15 @@ describe('a script', () => {
     expect(await run(script)).toEqual({ text: expect.stringMatching(text), isError: true })
   })
 
+  it('gets no credit for the file of an earlier call', async () => {
+    const write = 'fs.writeFileSync(output, "same")'
+    expect([await run(write), await run(''), await run(write)].map(({ isError }) => Boolean(isError))).toEqual([
+      false,
+      true,
+      false,
+    ])
+  })
+
   it('that never ends is killed', async () => {
     timeLimit = 300
     const { text } = await run('setInterval(() => {}, 60_000)')

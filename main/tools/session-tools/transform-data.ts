@@ -42,7 +42,11 @@ const AGENT_SECRETS = [
 type Input = z.output<typeof TransformDataSchema>
 
 /** Runs the model's script over files of the session. Its one result is a file in the run's data folder. */
-export async function handleTransformData(context: SessionToolContext, input: Input): Promise<SessionToolResult> {
+export async function handleTransformData(
+  context: SessionToolContext,
+  input: Input,
+  signal?: AbortSignal,
+): Promise<SessionToolResult> {
   const { inputFiles, outputFile } = input
   const dataFolder = context.workspaceDataPath
   if (inputFiles.some(file => isFileResourceInput(file, context))) {
@@ -76,7 +80,7 @@ export async function handleTransformData(context: SessionToolContext, input: In
     mode: 0o600,
   })
   try {
-    return await runScript(context, input, [scriptPath, ...inputPaths, outputPath])
+    return await runScript(context, input, [scriptPath, ...inputPaths, outputPath], signal)
   } catch (error) {
     return errorResponse(`Error running script: ${failureReason(error)}`)
   } finally {
@@ -88,6 +92,7 @@ async function runScript(
   context: SessionToolContext,
   { language, outputFile }: Input,
   args: string[],
+  signal: AbortSignal | undefined,
 ): Promise<SessionToolResult> {
   const cwd = context.workspaceDataPath
   const runtime = resolveScriptRuntime(language, {}, context.runtimeEnv)
@@ -104,21 +109,32 @@ async function runScript(
     })
   }
   const command = { command: runtime.command, args: [...runtime.argsPrefix, ...args] }
+  const outputPath = resolve(cwd, outputFile)
+  // An earlier call's file stays where it is: it may be this script's input.
+  const earlierVersion = versionOf(outputPath)
   const result = await executeScriptProcess({
     ...confineTransform(command, context),
     cwd,
     env,
     timeoutMs: TRANSFORM_DATA_TIMEOUT_MS,
     maxCaptureChars: MAX_CAPTURE_CHARS,
+    endsChildren: true,
+    signal,
   })
   if (result.timedOut || result.code !== 0) return errorResponse(describeFailure(result))
 
-  const outputPath = resolve(cwd, outputFile)
   const output = result.stdout.slice(0, MAX_OUTPUT_CHARS)
-  if (!statSync(outputPath, { throwIfNoEntry: false })?.isFile()) {
+  const version = versionOf(outputPath)
+  if (version === undefined || version === earlierVersion) {
     return errorResponse(`Script completed but output file was not created: ${outputFile}\n\nStdout: ${output}`)
   }
   return successResponse(describeSuccess(outputPath, runtime, output))
+}
+
+/** Changes whenever the file is written. */
+function versionOf(path: string): string | undefined {
+  const info = statSync(path, { throwIfNoEntry: false, bigint: true })
+  return info?.isFile() ? `${info.ino}:${info.ctimeNs}` : undefined
 }
 
 function withoutSecrets(environment: SessionToolContext['runtimeEnv']): NodeJS.ProcessEnv {

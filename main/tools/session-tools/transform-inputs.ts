@@ -46,11 +46,14 @@ export function resolveTransformInput(
 }
 
 /** The skills of a run are links to their packages, which lie elsewhere. */
-function isInLinkedSkill(path: string, skillsPath: string): boolean {
-  if (!existsSync(path) || !existsSync(skillsPath)) return false
-  const realPath = realpathSync(path)
-  return readdirSync(skillsPath, { withFileTypes: true }).some(entry => {
+export function getLinkedSkillFolders(skillsPath: string): string[] {
+  if (!existsSync(skillsPath)) return []
+  return readdirSync(skillsPath, { withFileTypes: true }).flatMap(entry => {
     const link = join(skillsPath, entry.name)
-    return entry.isSymbolicLink() && existsSync(link) && isRealPathWithinDirectory(realPath, realpathSync(link))
+    return entry.isSymbolicLink() && existsSync(link) ? realpathSync(link) : []
   })
 }
+
+const isInLinkedSkill = (path: string, skillsPath: string): boolean =>
+  existsSync(path) &&
+  getLinkedSkillFolders(skillsPath).some(folder => isRealPathWithinDirectory(realpathSync(path), folder))

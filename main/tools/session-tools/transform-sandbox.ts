@@ -2,11 +2,12 @@ import { type CommandLine, sandboxCommand } from '../../../platform/agent-progra
 import { buildSandboxSettings } from '../../permissions/sandbox/settings'
 import { getBashSandboxStatus } from '../../permissions/sandbox/status'
 import type { SessionToolContext } from '../session-server/session-tool-context'
-import { getTransformInputFolders } from './transform-inputs'
+import { getLinkedSkillFolders, getTransformInputFolders } from './transform-inputs'
 
 /**
  * The command in the sandbox of the agent's shell, where the system has one, since nobody is asked before a script
- * runs. It may read what a shell command may read in Explore, and write to the run's data folder only.
+ * runs. It has no network, sees of the partner's folder only its input folders, and writes to the run's data folder
+ * only.
  */
 export function confineTransform(command: CommandLine, context: SessionToolContext): CommandLine {
   const sandboxStatus = getBashSandboxStatus()
@@ -16,11 +17,18 @@ export function confineTransform(command: CommandLine, context: SessionToolConte
     mode: 'safe',
     filePermissionMode: 'default',
     workspaceRootPath: context.workspacePath,
-    sessionFolderPaths: getTransformInputFolders(context),
+    sessionFolderPaths: [...getTransformInputFolders(context), ...getLinkedSkillFolders(context.skillsPath)],
+    // The interpreter lies there, and a partner's folder may lie around it.
+    readOnlyPaths: [context.runtimeEnv.KORVANE_EXECUTION_ENVS_HOME],
     sandboxStatus,
   })
   if (!filesystem) return command
   const cwd = context.workspaceDataPath
   const program = kind === 'bubblewrap' ? 'bwrap' : 'sandbox-exec'
-  return sandboxCommand({ ...command, cwd }, { filesystem: { ...filesystem, allowWrite: [cwd] } }, { kind, program })
+  const denyRead = [...filesystem.denyRead, context.workspacePath]
+  return sandboxCommand(
+    { ...command, cwd },
+    { filesystem: { ...filesystem, allowWrite: [cwd], denyRead }, network: 'closed' },
+    { kind, program },
+  )
 }

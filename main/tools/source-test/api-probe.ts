@@ -1,6 +1,14 @@
 import type { ApiSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
-import { buildAuthorizationHeader, layHeaders } from '../../sources/servers/api-request'
+import { fetchApi } from '../../sources/servers/api-fetch'
+import {
+  type ApiCredential,
+  credentialHeaders,
+  credentialQueries,
+  layHeaders,
+  withQueries,
+} from '../../sources/servers/api-request'
+import { buildAuth } from '../../sources/servers/server-builder'
 import { failureReason } from '../tool-result'
 import { type ConnectionSection, connected, failed, unclear } from './check-section'
 import { parseCredentialRecord } from './credential-record'
@@ -14,15 +22,21 @@ export async function testApiConnection(source: LoadedSource): Promise<Connectio
   if (!api?.baseUrl) return failed('No base URL', '✗ No API base URL configured')
   const url = api.baseUrl + (api.testEndpoint?.path ?? '')
   if (isAuthenticated && api.authType !== 'none') {
-    const token = await getSourceCredentialManager()
-      .getToken(source)
-      .catch(() => null)
-    if (token) return testApiConnectionWithAuth(api, url, token)
+    const manager = getSourceCredentialManager()
+    const token = await manager.getToken(source).catch(() => null)
+    const credential = token && (await manager.getApiCredential(source))
+    if (token && credential) return testApiConnectionWithAuth(api, url, token, credential)
   }
   return testApiConnectionBasic(api, url, isAuthenticated)
 }
 
-async function testApiConnectionWithAuth(api: ApiSourceConfig, url: string, token: string): Promise<ConnectionSection> {
+/** The credential is sent as the source's tool sends it: a test that passes says that the tool works. */
+async function testApiConnectionWithAuth(
+  api: ApiSourceConfig,
+  url: string,
+  token: string,
+  credential: ApiCredential,
+): Promise<ConnectionSection> {
   const { authType, headerName, headerNames = [], testEndpoint } = api
   if (authType === 'header' && !headerName && headerNames.length > 0 && !parseCredentialRecord(token)) {
     const example = `{"${headerNames[0]}": "value"}`
@@ -31,16 +45,19 @@ async function testApiConnectionWithAuth(api: ApiSourceConfig, url: string, toke
       '✗ Multi-header auth requires JSON token with header values',
     )
   }
+  const auth = buildAuth(api)
   // Some services refuse the best key when a header of the source is missing.
-  const headers = layHeaders(api.defaultHeaders ?? {}, testEndpoint?.headers ?? {}, credentialHeaders(api, token))
+  const headers = layHeaders(api.defaultHeaders ?? {}, testEndpoint?.headers ?? {}, credentialHeaders(auth, credential))
   const queryValue = encodeURIComponent(token)
-  const query =
-    authType === 'query' ? `${url.includes('?') ? '&' : '?'}${api.queryParam || 'api_key'}=${queryValue}` : ''
   let status: number
   let isSuccess: boolean
   try {
     const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS)
-    const response = await fetch(url + query, { method: testEndpoint?.method ?? 'GET', headers, signal })
+    const response = await fetchApi(new URL(withQueries(url, credentialQueries(auth, credential))), {
+      method: testEndpoint?.method ?? 'GET',
+      headers: new Headers(headers),
+      signal,
+    })
     await response.body?.cancel()
     ;({ status, ok: isSuccess } = response)
   } catch (error) {
@@ -58,27 +75,6 @@ async function testApiConnectionWithAuth(api: ApiSourceConfig, url: string, toke
     )
   }
   return status === 404 ? notFound(api) : unclear(`⚠ API returned ${status}`)
-}
-
-function credentialHeaders(api: ApiSourceConfig, token: string): Record<string, string> {
-  const { authType, authScheme, headerName, headerNames = [] } = api
-  switch (authType) {
-    case 'bearer':
-    case 'oauth':
-      return { Authorization: buildAuthorizationHeader(authScheme, token) }
-    case 'basic': {
-      const { username, password } = parseCredentialRecord(token) ?? {}
-      const isPair = username !== undefined && password !== undefined
-      return { Authorization: `Basic ${isPair ? Buffer.from(`${username}:${password}`).toString('base64') : token}` }
-    }
-    case 'header': {
-      if (headerName || headerNames.length === 0) return { [headerName || 'X-API-Key']: token }
-      const values = parseCredentialRecord(token) ?? {}
-      return Object.fromEntries(headerNames.flatMap(name => (values[name] ? [[name, values[name]]] : [])))
-    }
-    default:
-      return {}
-  }
 }
 
 /** Asks for no more than an answer. */

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { findInvalidProperties } from '../../sources/mcp/tool-schema-check'
+import { legalPropertyNames } from '../../sources/mcp/legal-names'
 import { serviceTool, type WorkspaceTool } from './workspace-tool'
 import type { AppToolParameter, AppToolSpec, WorkspaceToolContext } from './workspace-tool-callbacks'
 
@@ -28,7 +28,7 @@ export function dynamicAppTool(app: AppToolSpec, context: WorkspaceToolContext):
   const parameters = new Map(
     app.parameters.filter(({ name }) => name.trim()).map(parameter => [parameter.name.trim(), parameter]),
   )
-  const nameOfField = nameFields([...parameters.keys()])
+  const nameOfField = legalPropertyNames([...parameters.keys()])
   const fields = [...nameOfField].map(([field, name]) => {
     const parameter = parameters.get(name) as AppToolParameter
     const description =
@@ -47,17 +47,6 @@ export function dynamicAppTool(app: AppToolSpec, context: WorkspaceToolContext):
         return runAppTool(scoped, app, Object.fromEntries(named))
       }),
   )
-}
-
-/** The model's API refuses a whole request over one field with, say, a Chinese name. Such a field gets a plain one. */
-function nameFields(names: readonly string[]): Map<string, string> {
-  const isAllowed = (name: string) => findInvalidProperties({ properties: { [name]: {} } }).length === 0
-  let count = 0
-  const nextFreeName = (): string => {
-    count += 1
-    return names.includes(`param_${count}`) ? nextFreeName() : `param_${count}`
-  }
-  return new Map(names.map(name => [isAllowed(name) ? name : nextFreeName(), name]))
 }
 
 /** Apps name their types freely. The first words that fit decide. */

@@ -1,6 +1,8 @@
 import type { AuthProfile } from '../../../common/apps/account'
+import type { RevisionDiffLimits } from '../../../common/content/revision-diff'
 import type { PresentedFile } from '../../../common/content/views'
 import type { RuntimeScope } from '../../../common/digital-humans/tool-scope'
+import type { WorkspaceMaterialQuery } from '../../../common/partners/material'
 import { installOnce } from '../../store/install-once'
 
 /** A folder that final files may come from. Files of an "in-place" folder stay where they are. */
@@ -50,14 +52,6 @@ export interface AppToolParameter {
   default?: unknown
 }
 
-export interface ContentDiffLimits {
-  maxFiles?: number
-  maxHunksPerFile?: number
-  maxReturnedLines?: number
-  maxEncodedBytes?: number
-  path?: string
-}
-
 export interface ScheduledTaskChange {
   taskId: string
   taskName?: string
@@ -90,7 +84,10 @@ export interface WorkspaceToolCallbacks {
   presentFiles?: (
     context: WorkspaceToolContext,
     input: { paths: string[] },
-  ) => Promise<{ presented: true; files: PresentedFile[] }>
+  ) => Promise<{
+    presented: true
+    files: Pick<PresentedFile, 'artifactId' | 'path' | 'displayName' | 'deliveryPath'>[]
+  }>
   /** Whoever gives this member also gives the other three for content. */
   contentList?: Answer<Record<string, never>>
   contentOpen?: Answer<{ worksetId: string }>
@@ -99,9 +96,8 @@ export interface WorkspaceToolCallbacks {
     worksetId: string
     fromRevisionId?: string
     toRevisionId: string
-    limits?: ContentDiffLimits
+    limits?: RevisionDiffLimits
   }>
-  contentRequestInspection?: Answer<Record<string, unknown>>
 
   scheduleAppTask?: Answer<{
     appCode: string
@@ -123,7 +119,7 @@ export interface WorkspaceToolCallbacks {
     limit?: number
   }>
   taskGet?: Answer<{ taskId: string }>
-  materialSearch?: Answer<{ query?: string; types?: string[]; tags?: string[]; source?: string; limit?: number }>
+  materialSearch?: Answer<WorkspaceMaterialQuery>
   materialGet?: Answer<{ materialId: string }>
   readRuntimeMemory?: Answer<{ query?: string; kind?: string; limit?: number }>
   writeRuntimeMemory?: Answer<{
@@ -148,12 +144,6 @@ export const getWorkspaceToolCallbacks = installed.peek
 /** The same for a tool that is being called: it fails with a text for the model. */
 export const requireWorkspaceToolCallbacks = installed.reach
 
-/** Whether agents hand their finished files over. Without it they name the paths in their answer. */
-export function isFileDeliveryInstalled(): boolean {
-  const callbacks = getWorkspaceToolCallbacks()
-  return Boolean(callbacks?.contentList && callbacks.presentFiles)
-}
-
-/** The same for one session: the mini agent only changes settings. */
+/** Whether a session's agent hands its finished files over. The mini agent only changes settings. */
 export const canDeliverFiles = (systemPromptPreset: string | undefined): boolean =>
-  systemPromptPreset !== 'mini' && isFileDeliveryInstalled()
+  systemPromptPreset !== 'mini' && getWorkspaceToolCallbacks()?.presentFiles !== undefined

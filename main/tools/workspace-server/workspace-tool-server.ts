@@ -1,5 +1,5 @@
 import { createToolServer } from '../../../platform/agent-sdk'
-import type { InProcessServerConfig } from '../../../platform/agent-sdk/types'
+import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { log } from '../../logging/product-log'
 import { appCatalogTool, dynamicAppTool, runnableAgentTool, workflowTools } from './app-tools'

@@ -4,7 +4,16 @@ import { join, resolve } from 'node:path'
 import { bundleAgentProgram, INTERCEPTOR_FILE, PROGRAM_FILE } from '../bundle.mjs'
 
 const root = resolve(import.meta.dirname, '../../..')
-const SOURCES = ['common', 'platform/agent-sdk', 'platform/agent-program', 'platform/journal', 'package-lock.json']
+const SOURCES = [
+  'common',
+  'platform/agent-sdk',
+  'platform/agent-program',
+  'platform/journal',
+  'platform/document-worker.ts',
+  'platform/front-matter.ts',
+  'platform/sha256.ts',
+  'package-lock.json',
+]
 const KEPT_MS = 60 * 60_000
 
 let built: Promise<string> | undefined

@@ -1,6 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
+import { refusalOf } from './request-rules'
 import {
   composeAnswer,
   errorBody,
@@ -8,7 +10,7 @@ import {
   type ScriptedFailure,
   type ScriptedReply,
 } from './scripted-reply'
-import { type MessagesRequestBody, ScriptedRequest } from './scripted-request'
+import { ScriptedRequest } from './scripted-request'
 
 export type { ScriptedAnswer, ScriptedFailure, ScriptedReply, ScriptedRequest }
 
@@ -19,6 +21,8 @@ export interface ScriptedMessagesServer {
   readonly url: string
   /** Every request so far, oldest first. */
   readonly requests: readonly ScriptedRequest[]
+  /** Why requests were refused that the public API would refuse too. They take no reply from the script. */
+  readonly refusals: readonly string[]
   /** Adds to the end of the script. */
   reply(...replies: Reply[]): void
   /** The request with this number, counted from 1, as soon as it arrives. */
@@ -36,10 +40,12 @@ export interface ScriptedMessagesServer {
  *       request => `You said: ${request.lastText}`,
  *     )
  *
+ * It is as strict as the public API (`request-rules.ts`).
  * A request beyond the script is refused with status 400, so that a test fails with a clear text.
  */
 export async function startScriptedMessagesServer(...script: Reply[]): Promise<ScriptedMessagesServer> {
   const requests: ScriptedRequest[] = []
+  const refusals: string[] = []
   const watchers: (() => void)[] = []
 
   async function takeReply(request: ScriptedRequest): Promise<ScriptedAnswer | ScriptedFailure> {
@@ -60,10 +66,13 @@ export async function startScriptedMessagesServer(...script: Reply[]): Promise<S
       sendJson(outgoing, 404, errorBody({ status: 404, error: `Nothing at ${incoming.method} ${path}` }))
       return
     }
-    const request = new ScriptedRequest(await readBody(incoming), incoming.headers, path)
+    const bytes = await buffer(incoming)
+    const request = new ScriptedRequest(JSON.parse(bytes.toString('utf8')), incoming.headers, path)
+    const refusal = await refusalOf(request.body, bytes.length)
+    if (refusal?.error) refusals.push(refusal.error)
     requests.push(request)
     for (const look of watchers.splice(0)) look()
-    const reply = await takeReply(request)
+    const reply = refusal ?? (await takeReply(request))
     await reply.after
     if (reply.delay) await pause(reply.delay)
     outgoing.setHeader('request-id', `req_${requests.length}`)
@@ -84,6 +93,7 @@ export async function startScriptedMessagesServer(...script: Reply[]): Promise<S
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
+    refusals,
     reply: (...replies) => {
       script.push(...replies)
     },
@@ -102,12 +112,6 @@ export async function startScriptedMessagesServer(...script: Reply[]): Promise<S
   }
 }
 
-async function readBody(incoming: IncomingMessage): Promise<MessagesRequestBody> {
-  const chunks: Buffer[] = []
-  for await (const chunk of incoming) chunks.push(chunk)
-  return JSON.parse(Buffer.concat(chunks).toString('utf8'))
-}
-
 function sendJson(outgoing: ServerResponse, status: number, body: unknown): void {
   outgoing.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
 }
@@ -119,6 +123,12 @@ function sendFailure(outgoing: ServerResponse, failure: ScriptedFailure): void {
 }
 
 async function sendAnswer(outgoing: ServerResponse, answer: ScriptedAnswer, request: ScriptedRequest): Promise<void> {
+  if (answer.raw) {
+    const { body, type = 'text/event-stream', staysOpen } = answer.raw
+    outgoing.writeHead(200, { 'content-type': type }).write(body)
+    if (!staysOpen) outgoing.end()
+    return
+  }
   const { response, events } = composeAnswer(answer, request)
   if (answer.cut && response.content.length === 0) {
     outgoing.destroy()

@@ -41,6 +41,8 @@ export interface ScriptedAnswer extends Timing {
   cut?: true
   /** The stream ends with this error after the last piece. */
   breakWith?: { type: string; message: string }
+  /** The reply byte for byte, in place of all other parts: for endpoints that keep to no rule. */
+  raw?: { body: string; type?: string; staysOpen?: true }
 }
 
 /** A reply that is no model response. */

@@ -27,7 +27,7 @@ export class ScriptedRequest {
 
   get system(): string {
     const { system = '' } = this.body
-    return typeof system === 'string' ? system : system.map(block => block.text).join('\n')
+    return typeof system === 'string' ? system : system.map(block => block.text).join('')
   }
 
   get toolNames(): string[] {

@@ -40,6 +40,7 @@ export const bashTool = defineTool({
 
 - Every call is a new shell that starts in the working folder: \`cd\` and variables don't last. Join steps that belong together with \`&&\`, or use absolute paths.
 - Put paths with blanks in double quotes.
+- Use no \`$(…)\`, no backticks and no variables in paths: with default file access they are refused. Put such work into a script file and run that.
 - There is no terminal and no input: give commands their non-interactive options (\`--yes\`, \`git --no-pager\`, \`git commit -m\`), and never start an editor.
 - A command is stopped after two minutes unless \`timeout\` says otherwise (at most ten minutes). Start servers, watchers and long jobs with \`run_in_background\`, never with \`&\`; read their output with TaskOutput and end them with KillShell.
 - Of a long output only the beginning and the end come back. Narrow it down in the command (\`| tail\`, \`--quiet\`).
@@ -64,6 +65,9 @@ async function runInBackground(call: z.output<typeof input>, context: ToolContex
 async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): Promise<ToolOutcome> {
   context.signal.throwIfAborted()
   const folder = mkdtempSync(join(tmpdir(), 'korvane-output-'))
+  const removeOutput = () => rmSync(folder, { recursive: true, force: true })
+  // A stop ends the program without coming back here.
+  process.once('exit', removeOutput)
   const file = join(folder, 'output')
   const output = openSync(file, 'ax', 0o600)
   const timeout = call.timeout ?? DEFAULT_TIMEOUT_MS
@@ -101,7 +105,8 @@ async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): 
   } finally {
     closeSync(output)
     // What the command left running keeps its open file.
-    rmSync(folder, { recursive: true, force: true })
+    removeOutput()
+    process.off('exit', removeOutput)
   }
 }
 

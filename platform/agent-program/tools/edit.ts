@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { applyEdit } from './apply-edit'
 import { defineTool } from './define-tool'
 import { resolveToolPath, statFile } from './file-paths'
+import { cutLine } from './line-range'
 import { readEditableText, replaceFile } from './text-files'
 
 export const editSchema = z.object({
@@ -31,6 +32,7 @@ export const editTool = defineTool({
 
 const LINES_AROUND = 3
 const MOST_LINES_SHOWN = 40
+const LONGEST_LINE_SHOWN = 500
 
 /** The place of the first change as the file now reads, for a check without another Read. */
 function changedLines(before: string, after: string): string {
@@ -43,6 +45,6 @@ function changedLines(before: string, after: string): string {
   const end = Math.min(now.length, now.length - same + LINES_AROUND, start + MOST_LINES_SHOWN)
   return now
     .slice(start, end)
-    .map((line, index) => `${String(start + index + 1).padStart(5)}\t${line}`)
+    .map((line, index) => `${String(start + index + 1).padStart(5)}\t${cutLine(line, LONGEST_LINE_SHOWN)}`)
     .join('\n')
 }

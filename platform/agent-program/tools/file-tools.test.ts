@@ -70,7 +70,7 @@ describe('Read', () => {
   })
 
   it.each([
-    ['paper.pdf', '%PDF-1.4', /PDF file, which has to be converted/],
+    ['paper.doc', 'old', /DOC file, which has to be converted/],
     ['tool.bin', 'a\0b', /binary file \(3 bytes\)/],
     ['notes.txt', undefined, /does not exist\. Did you mean .*Notes\.md\?/],
     ['lost/notes.txt', undefined, /and neither does its folder\. The working folder is/],

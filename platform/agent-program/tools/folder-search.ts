@@ -1,13 +1,16 @@
 import { execFile } from 'node:child_process'
-import { existsSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, readdir, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { findProgram } from '../find-program'
+import { UNFINISHED_FILES } from './text-files'
 import type { ToolContext } from './tool-types'
 
 const LONGEST_SEARCH_MS = 30_000
 const MOST_SORTED = 50_000
 const ASKED_AT_ONCE = 200
+/** The application writes beside a file under its name and a UUID. */
+const UNFINISHED_FILES_OF_THE_APPLICATION = '**/*.????????-????-????-????-????????????.tmp'
 
 /** Folders that only get in the way, but for those that the search names. */
 export function noiseFor(pattern: string, folder: string): string[] {
@@ -34,18 +37,42 @@ export async function findFiles(pattern: string, folder: string, { signal }: Sur
   if (!existsSync(root)) return []
   const timeout = AbortSignal.timeout(LONGEST_SEARCH_MS)
   const { glob } = await import('tinyglobby')
-  const files = await glob(rest, {
+  const files = await glob(withPlainBrackets(rest), {
     cwd: root,
     absolute: true,
     dot: true,
     expandDirectories: false,
     followSymbolicLinks: false,
-    ignore: noiseFor(rest, root).map(name => `**/${name}/**`),
+    // The walk calls only this one of the function's many forms.
+    fs: { readdir: readWithLinkedFiles as typeof readdir },
+    ignore: [
+      ...noiseFor(rest, root).map(name => `**/${name}/**`),
+      `**/${UNFINISHED_FILES}`,
+      UNFINISHED_FILES_OF_THE_APPLICATION,
+    ],
     signal: AbortSignal.any([signal, timeout]),
   })
   signal.throwIfAborted()
   if (timeout.aborted) throw tooSlow(folder)
   return files.map(file => file.split('/').join(sep))
+}
+
+/** Round brackets without a choice between them are part of a name, as in "report (1).pdf". */
+const withPlainBrackets = (pattern: string): string => pattern.replace(/(?<![@!\\])\(([^()|\\]*)\)/g, '[(]$1[)]')
+
+/** A link to a file counts as a file. Links to folders are not entered: they may lead anywhere, or in a circle. */
+function readWithLinkedFiles(
+  folder: string,
+  options: { withFileTypes: true },
+  done: (error: Error | null, entries: Dirent[]) => void,
+): void {
+  readdir(folder, options, async (error, entries = []) => {
+    for (const entry of entries.filter(entry => entry.isSymbolicLink())) {
+      const target = await stat(join(folder, entry.name)).catch(() => undefined)
+      if (target?.isFile()) Object.assign(entry, { isFile: () => true, isSymbolicLink: () => false })
+    }
+    done(error, entries)
+  })
 }
 
 export function tooSlow(folder: string): Error {
@@ -90,7 +117,8 @@ export async function repositoryFiles(folder: string, { env, signal }: Surroundi
   const git = isInRepository(folder) && findProgram('git', env)
   if (!git) return undefined
   return new Promise(done => {
-    const args = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
+    // A repository's settings can name a program for this, which would run outside the sandbox.
+    const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '--cached', '--others', '--exclude-standard']
     execFile(git, args, { cwd: folder, env, signal, maxBuffer: 256 * 1024 * 1024 }, (error, output) => {
       const files = [...new Set(output.split('\0'))].filter(name => name !== '').map(name => join(folder, name))
       // An ignored folder that somebody names has no files for git.

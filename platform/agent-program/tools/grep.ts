@@ -1,9 +1,11 @@
 import { statSync } from 'node:fs'
 import { z } from 'zod'
+import { cutText } from '../../../common/cut-text'
 import { findProgram } from '../find-program'
 import { defineTool } from './define-tool'
 import { resolveToolPath } from './file-paths'
 import { newestFirst, readableOnes } from './folder-search'
+import { cutLine } from './line-range'
 import { PlainSearch } from './plain-search'
 import { RipgrepSearch } from './ripgrep-search'
 import type { FileMatches, TextQuery, TextSearch } from './text-search'
@@ -13,6 +15,9 @@ const DEFAULT_LIMIT = 100
 const LONGEST_LINE = 500
 const MOST_CHARACTERS = 50_000
 const FILES_AT_ONCE = 20
+/** Said with every answer: to say it only after a hit would tell what is in those files. */
+const LEFT_OUT =
+  '[Without full file access, files named like credentials (such as .env, auth.*, token.*, *.key) are left out.]'
 
 const input = z.object({
   pattern: z.string().min(1).describe('A regular expression, such as `function \\w+Session` or `TODO|FIXME`'),
@@ -51,20 +56,23 @@ export const grepTool = defineTool({
     if (!statSync(place, { throwIfNoEntry: false })) throw new Error(`${place} does not exist.`)
     const ripgrep = findProgram('rg', context.env)
     const search = ripgrep ? new RipgrepSearch(ripgrep, context) : new PlainSearch(context)
+    const limit = call.limit ?? DEFAULT_LIMIT
     const query: TextQuery = {
       pattern: call.pattern,
       ignoreCase: call.ignore_case ?? false,
       multiline: call.multiline ?? false,
       glob: call.glob,
       context: call.output_mode === 'lines' ? (call.context ?? 0) : 0,
+      // One more tells that there are more.
+      mostLines: call.output_mode === 'count' ? 0 : limit + 1,
     }
     const files = await newestFirst(await search.findFiles(query, place))
-    const limit = call.limit ?? DEFAULT_LIMIT
     const shown =
       (call.output_mode ?? 'files') === 'files'
         ? await listFiles(files, limit, context)
         : await listMatches(search, query, files, limit, call.output_mode === 'count', context)
-    return { content: shown || `Nothing in ${place} matches ${call.pattern}.` }
+    const found = shown || `Nothing in ${place} matches ${call.pattern}.`
+    return { content: context.options.readableFiles ? `${found}\n${LEFT_OUT}` : found }
   },
 })
 
@@ -125,13 +133,20 @@ async function* matchesOf(
 /** Matches have a colon after the number, lines around them a dash; "--" stands for lines left out. */
 function describeLines(lines: FileMatches['lines']): string {
   return lines
-    .map(({ number, text, isMatch }, index) => {
+    .map(({ number, text, isMatch, column }, index) => {
       const before = lines[index - 1]
       const gap = before && !before.isMatch && number > before.number + 1 ? '--\n' : ''
-      const shown = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… [line cut]` : text
+      const shown = aroundMatch(text, column)
       return `${gap}${number}${isMatch ? ':' : '-'}${shown}`
     })
     .join('\n')
+}
+
+/** Of a long line the part with the match. */
+function aroundMatch(line: string, column = 0): string {
+  const start =
+    line.length > LONGEST_LINE && column > LONGEST_LINE / 2 ? cutText(line, column - LONGEST_LINE / 5).length : 0
+  return `${start > 0 ? '[line cut] …' : ''}${cutLine(line.slice(start), LONGEST_LINE)}`
 }
 
 function moreText(what: 'files' | 'lines', shown: number): string {

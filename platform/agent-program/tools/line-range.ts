@@ -1,5 +1,6 @@
 import { createReadStream } from 'node:fs'
 import { open, readFile } from 'node:fs/promises'
+import { cutText } from '../../../common/cut-text'
 import { decodeText } from '../text-decoding'
 
 /** Larger files are read line by line, only as far as needed. */
@@ -16,7 +17,7 @@ export interface LineRange {
 export async function readLineRange(path: string, size: number, first: number, count: number): Promise<LineRange> {
   if (size <= WHOLE_FILE_BYTES || !(await startsAsUtf8(path))) {
     const all = splitLines(decodeText(await readFile(path)).text)
-    return { lines: all.slice(first - 1, first - 1 + count).map(cutLine), lineCount: all.length }
+    return { lines: all.slice(first - 1, first - 1 + count).map(line => cutLine(line)), lineCount: all.length }
   }
   const lines: string[] = []
   let number = 1
@@ -44,7 +45,7 @@ export async function readLineRange(path: string, size: number, first: number, c
   return { lines, lineCount: number - 1 }
 }
 
-async function startsAsUtf8(path: string): Promise<boolean> {
+export async function startsAsUtf8(path: string): Promise<boolean> {
   const file = await open(path)
   try {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(64 * 1024), position: 0 })
@@ -61,6 +62,6 @@ function splitLines(text: string): string[] {
   return lines
 }
 
-function cutLine(line: string): string {
-  return line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}… [line cut]` : line
+export function cutLine(line: string, length = LONGEST_LINE): string {
+  return line.length > length ? `${cutText(line, length)}… [line cut]` : line
 }

@@ -36,12 +36,16 @@ export class PlainSearch implements TextSearch {
       const { lines: matched, count } = matchedLines(text, expression, query)
       if (matched.size === 0) return []
       const shown = new Set<number>()
-      for (const line of matched) for (let i = -query.context; i <= query.context; i++) shown.add(line + i)
+      for (const line of [...matched].slice(0, query.mostLines))
+        for (let i = -query.context; i <= query.context; i++) shown.add(line + i)
       const texts = text.split('\n')
       const lines = [...shown]
         .sort((one, other) => one - other)
         .filter(index => index in texts)
-        .map(index => ({ number: index + 1, text: texts[index] ?? '', isMatch: matched.has(index) }))
+        .map(index => {
+          const text = texts[index] ?? ''
+          return { number: index + 1, text, isMatch: matched.has(index), column: text.search(expression) }
+        })
       return [{ path, matchCount: count, lines }]
     })
   }

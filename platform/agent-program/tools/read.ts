@@ -1,18 +1,21 @@
 import { open, readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { z } from 'zod'
+import { hasOverlongSide, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
+import { DOCUMENT_EXTENSIONS } from '../../document-worker'
 import { looksBinary } from '../text-decoding'
 import { defineTool } from './define-tool'
 import { resolveToolPath, statFile } from './file-paths'
-import { readLineRange } from './line-range'
+import { type LineRange, readLineRange } from './line-range'
 import { describeNotebook, parseNotebook } from './notebooks'
+import { readDocumentLines } from './read-document'
 import type { ToolOutcome } from './tool-types'
 
 const MOST_LINES = 2_000
 const MOST_CHARACTERS = 100_000
 /** Three quarters of the 5 MiB that an image may have in the request. */
 const LARGEST_IMAGE_BYTES = 3_932_160
-const DOCUMENTS = new Set(['pdf', 'doc', 'docx', 'xls', 'xlsx', 'ppt', 'pptx', 'odt', 'ods', 'odp'])
+const OTHER_DOCUMENTS = new Set(['doc', 'xls', 'ppt', 'odt', 'ods', 'odp'])
 
 export const readTool = defineTool({
   name: 'Read',
@@ -21,7 +24,7 @@ export const readTool = defineTool({
 - Returns up to ${MOST_LINES} lines from the start. For longer files give \`offset\` and \`limit\`, or find the place with Grep first.
 - The number and the tab before each line are no part of the file: leave them out when you quote text for Edit.
 - Shows images (PNG, JPEG, GIF, WebP) as pictures, and notebooks (.ipynb) with their cells and outputs.
-- PDF and Office files can't be read directly; convert them to text first.
+- Gives the text of PDF, Word (.docx), Excel (.xlsx) and PowerPoint (.pptx) files, without their pictures. Dates in workbooks show as serial numbers. Scans and other office formats need a script.
 - For folders use Glob, or \`ls\` in Bash. Read several files at once by calling this tool several times in one answer.`,
   input: z.object({
     file_path: z.string().describe('The file, best as an absolute path'),
@@ -29,11 +32,17 @@ export const readTool = defineTool({
     limit: z.number().int().positive().optional().describe('How many lines to read'),
   }),
   isReadOnly: true,
-  async run({ file_path, offset, limit }, { cwd }) {
+  async run({ file_path, offset, limit }, { cwd, env, signal }) {
     const path = resolveToolPath(file_path, cwd)
     const { size } = await statFile(path, cwd)
     const extension = extname(path).slice(1).toLowerCase()
-    if (DOCUMENTS.has(extension)) {
+    const first = Math.max(1, offset ?? 1)
+    const count = Math.min(limit ?? MOST_LINES, MOST_LINES)
+    if (DOCUMENT_EXTENSIONS.includes(`.${extension}`)) {
+      const all = await readDocumentLines(path, { env, signal })
+      return showLines(path, first, { lines: all.slice(first - 1, first - 1 + count), lineCount: all.length })
+    }
+    if (OTHER_DOCUMENTS.has(extension)) {
       throw new Error(`${path} is a ${extension.toUpperCase()} file, which has to be converted to text first.`)
     }
     const start = await readStart(path)
@@ -46,12 +55,11 @@ export const readTool = defineTool({
       // A huge notebook is shown as the text that it is, page by page.
     }
     if (size === 0) return { content: '(The file is empty.)' }
-    return readText(path, size, Math.max(1, offset ?? 1), limit ?? MOST_LINES)
+    return showLines(path, first, await readLineRange(path, size, first, count))
   },
 })
 
-async function readText(path: string, size: number, first: number, count: number): Promise<ToolOutcome> {
-  const { lines, lineCount } = await readLineRange(path, size, first, Math.min(count, MOST_LINES))
+function showLines(path: string, first: number, { lines, lineCount }: LineRange): ToolOutcome {
   if (lines.length === 0) throw new Error(`${path} has only ${lineCount} lines; line ${first} does not exist.`)
   const shown: string[] = []
   let length = 0
@@ -94,6 +102,12 @@ async function readImage(path: string, size: number, type: string): Promise<Tool
     const megabytes = (size / 1024 / 1024).toFixed(1)
     throw new Error(`${path} is too large for an image (${megabytes} MB, at most 3.75 MB). Make a smaller copy first.`)
   }
-  const data = await readFile(path, 'base64')
+  const bytes = await readFile(path)
+  if (hasOverlongSide(bytes)) {
+    throw new Error(
+      `${path} is too large for an image (at most ${LONGEST_IMAGE_SIDE} pixels a side). Make a smaller copy first.`,
+    )
+  }
+  const data = bytes.toString('base64')
   return { content: [{ type: 'image', source: { type: 'base64', media_type: type, data } }] }
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { findProgram } from '../find-program'
@@ -92,6 +92,12 @@ describe.each(roads)('Grep %s', (_name, program = '') => {
     [{ pattern: 'secret' }, 'Nothing in . matches secret.'],
   ])('%j', async (input, found) => {
     expect((await grep(input)).replace(bed.cwd, '.')).toBe(found)
+  })
+
+  it('runs no program that the repository names', async () => {
+    execFileSync('git', ['config', 'core.fsmonitor', 'echo > ran #'], { cwd: bed.cwd })
+    await grep({ pattern: 'find' })
+    expect(existsSync(join(bed.cwd, 'ran'))).toBe(false)
   })
 
   it('explains a broken pattern and stops at the limit', async () => {

@@ -1,9 +1,13 @@
+import { isUtf8 } from 'node:buffer'
 import { randomBytes } from 'node:crypto'
 import { chmod, mkdir, open, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type DecodedText, decodeText, looksBinary } from '../text-decoding'
 
 const LARGEST_EDITED_BYTES = 64 * 1024 * 1024
+
+/** The names of files that are still being written. */
+export const UNFINISHED_FILES = '.korvane-*.tmp'
 
 export interface EditableText {
   /** With "\n" at the end of lines, as the model writes them. */
@@ -21,7 +25,7 @@ export async function readEditableText(path: string): Promise<EditableText> {
   const bytes = await readFile(path)
   if (looksBinary(bytes.subarray(0, 8192))) throw new Error(`${path} is a binary file and cannot be edited as text.`)
   const decoded = decodeText(bytes)
-  if (decoded.encoding === 'gb18030' || decoded.encoding === 'utf-16be') {
+  if (decoded.encoding !== 'utf-16le' && !isUtf8(bytes)) {
     throw new Error(
       `${path} is not written in UTF-8, and editing would damage it. ` +
         'Convert it first (iconv), or change it with a script that keeps its encoding.',
@@ -50,7 +54,8 @@ export async function replaceFile(path: string, content: Buffer | string): Promi
   // A new file would belong to this user, and other names of the old one would keep its text.
   if (old && (old.nlink > 1 || (process.getuid && old.uid !== process.getuid()))) return writeFile(target, content)
   const mode = old?.mode
-  const beside = `${target}.${randomBytes(4).toString('hex')}.tmp`
+  // Not named after the file, whose name may be as long as names get.
+  const beside = join(dirname(target), UNFINISHED_FILES.replace('*', randomBytes(4).toString('hex')))
   try {
     const file = await open(beside, 'wx')
     try {

@@ -8,12 +8,15 @@ export interface TextQuery {
   glob?: string
   /** How many lines to show around a match. */
   context: number
+  /** No more matching lines of a file are needed; with 0 they are only counted, all of them. */
+  mostLines: number
 }
 
 export interface FileMatches {
   path: string
   matchCount: number
-  lines: { number: number; text: string; isMatch: boolean }[]
+  /** The column is where the first match begins. */
+  lines: { number: number; text: string; isMatch: boolean; column?: number }[]
 }
 
 /** Two ways to search: with ripgrep, and without it. */

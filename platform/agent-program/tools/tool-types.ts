@@ -1,6 +1,6 @@
 import type { ApiMessage, ApiTool, ImageBlock, ResponseBlock, TextBlock } from '../../agent-sdk/messages-api'
 import type { ProgramOptions } from '../../agent-sdk/protocol'
-import type { HookAnswer, HookInput, SdkTaskNotificationMessage } from '../../agent-sdk/types'
+import type { ApprovedWrite, HookAnswer, HookInput, SdkTaskNotificationMessage } from '../../agent-sdk/types'
 
 /** What the program has to know of a tool to offer it. */
 export interface BuiltInToolInfo {
@@ -38,7 +38,7 @@ export interface ToolContext {
   env: NodeJS.ProcessEnv
   options: ProgramOptions
   /** Files and folders that the user lets this very call write. */
-  approvedWrites?: readonly string[]
+  approvedWrites?: readonly ApprovedWrite[]
   /** The program's configuration folder. */
   configFolder: string
   /** Aborted when the query ends. */

@@ -1,6 +1,7 @@
 const LONGEST_WAIT_MS = 30_000
 const LARGEST_PAGE_BYTES = 5 * 1024 * 1024
 const MOST_REDIRECTS = 10
+const MOST_JOINED_COLUMNS = 50
 
 export type WebPage = { text: string } | { movedTo: string }
 
@@ -93,5 +94,15 @@ async function toMarkdown(html: string): Promise<string> {
     filter: 'img',
     replacement: (_content, node) => ('getAttribute' in node && node.getAttribute('alt')) || '',
   })
+  // A value is known by its column, so an empty cell keeps its place.
+  converter.addRule('cells', {
+    filter: ['td', 'th'],
+    replacement(content, cell) {
+      const columns = Math.min(Math.max(Number(cell.getAttribute('colspan')) || 1, 1), MOST_JOINED_COLUMNS)
+      return ` ${content.trim().replace(/\s+/g, ' ')}${' |'.repeat(columns)}`
+    },
+  })
+  converter.addRule('rows', { filter: 'tr', replacement: content => `\n|${content}\n` })
+  converter.addRule('rowGroups', { filter: ['thead', 'tbody', 'tfoot'], replacement: content => content })
   return converter.turndown(html).replace(/\n{3,}/g, '\n\n')
 }

@@ -113,6 +113,18 @@ export const ERROR_DEFINITIONS: Readonly<Record<ErrorCode, ErrorDefinition>> = {
     actions: [RETRY],
     canRetry: true,
   },
+  answer_refused: {
+    title: 'Answer Declined',
+    message: 'The model declined to answer this request. Put it in other words, or start a new session.',
+    actions: [RETRY],
+    canRetry: true,
+  },
+  empty_answer: {
+    title: 'No Answer',
+    message: 'The model ended its turn without an answer. Ask again, or choose another model.',
+    actions: [RETRY],
+    canRetry: true,
+  },
   request_too_large: {
     title: 'Request Too Large',
     message: 'The request exceeds the model provider size limit.',

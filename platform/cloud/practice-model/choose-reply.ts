@@ -4,6 +4,7 @@ import type { ApiTool } from '../../agent-sdk/messages-api'
 import introduction from './introduction.md'
 import longAnswer from './long-answer.md'
 import type { PracticeAnswer, PracticeReply } from './practice-reply'
+import { bringsNewFile, filesOf, tellOfFiles } from './read-files'
 import { type CurrentTurn, currentTurn } from './request-words'
 import sample from './sample.md'
 import { sampleValue } from './sample-value'
@@ -23,6 +24,7 @@ const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
   { words: /计划|\bplan\b/i, reply: makePlan },
   { words: /问我|提问|让我选|选择题|\bask me\b/i, reply: askQuestion },
   { words: /命令|\bcommand\b/i, reply: runCommand },
+  { words: /画.{0,4}图|生成图片|\bdraw\b/i, reply: drawPictures },
   { words: /文件|笔记|文档|\bfile\b/i, reply: writeFile },
 ]
 
@@ -35,7 +37,7 @@ export function chooseReply(request: ScriptedRequest, settingsFile: string): Pra
   if (tools.length === 0) return { text: shortAnswer(request.lastText) }
 
   const turn: Turn = { ...currentTurn(messages), tools }
-  const skill = SKILLS.find(({ words }) => words.test(turn.words))
+  const skill = chooseSkill(turn)
   const thinking =
     request.body.thinking?.type === 'enabled' && turn.step === 0 ? '在这句话里找一找我认识的词。' : undefined
   if (!skill)
@@ -49,6 +51,21 @@ export function chooseReply(request: ScriptedRequest, settingsFile: string): Pra
     thinking,
     ...(isBeginning && { text: [connectHint(settingsFile), reply.text].filter(Boolean).join('\n\n') }),
   }
+}
+
+/** A new file comes before all words. The files of an earlier message come after them. */
+function chooseSkill(turn: Turn): { reply(turn: Turn): PracticeReply } | undefined {
+  const files = filesOf(turn)
+  const reply = () =>
+    tellOfFiles(turn, files, (name, input, purpose) => {
+      const tool = turn.tools.find(offered => name.test(offered.name))
+      return tool && { name: tool.name, input: { ...purposeFields(tool, purpose), ...input } }
+    })
+  // Without copies, the program has understood the words as a question about the file.
+  const isQuery = files.some(({ resource }) => !resource.inputPath)
+  if (isQuery || bringsNewFile(files, turn.earlier)) return { reply }
+  const skill = SKILLS.find(({ words }) => words.test(turn.words))
+  return skill ?? (files.length > 0 && !isGreeting(turn.words) ? { reply } : undefined)
 }
 
 const introduce = (settingsFile: string): string => introduction.replace('{{SETTINGS_FILE}}', settingsFile)
@@ -96,10 +113,29 @@ function outcome({ results }: Turn): string {
 
 const PATH_IN_WORDS = /(?:~|[A-Za-z]:)?[\\/][^\s"'“”`，。；]*\.\w+/
 
+const PRESENT_FILES = /present_files$/
+
+const offers = ({ tools }: Turn, name: RegExp): boolean => tools.some(tool => name.test(tool.name))
+
+function drawPictures(turn: Turn): PracticeReply {
+  if (hasWorked(turn)) return { text: '两张图片都生成好了，可以在工作区查看。' }
+  if (turn.results.some(({ text }) => text.includes('图片生成暂不可用'))) {
+    const hint =
+      '这里还没有接入画图的服务。启动程序时设置 `DRELLIS_IMAGE_PROVIDER=mock`，可以用占位图片试一试；真实的服务用 `DRELLIS_IMAGE_PROVIDER` 和 `DRELLIS_IMAGE_BASE_URL` 接入。'
+    return { text: `${outcome(turn)}\n\n${hint}` }
+  }
+  return callTool(turn, /official_image_generate$/, { prompt: turn.words, n: 2 }, '好的，我画两张。', '生成两张图片')
+}
+
 function writeFile(turn: Turn): PracticeReply {
   const folder = /<working_directory>(.*?)<\/working_directory>/.exec(turn.context)?.[1]
-  const file_path = PATH_IN_WORDS.exec(turn.words)?.[0] ?? (folder ? join(folder, '练习笔记.md') : '练习笔记.md')
+  const givenPath = PATH_IN_WORDS.exec(turn.words)?.[0]
+  const file_path = givenPath ?? (folder ? join(folder, '练习笔记.md') : '练习笔记.md')
   const content = `# 练习笔记\n\n这份文件由 Korvane 的练习模型写下。您的原话是：\n\n> ${turn.words.replaceAll('\n', '\n> ')}\n`
+  // A file that the user sent elsewhere may lie where nothing is delivered from.
+  if (hasWorked(turn) && turn.step === 1 && !givenPath && offers(turn, PRESENT_FILES)) {
+    return callTool({ ...turn, step: 0 }, PRESENT_FILES, { paths: [file_path] }, '我把它交给您。', '交付笔记')
+  }
   if (hasWorked(turn)) return { text: `文件写好了：\`${file_path}\`` }
   return callTool(turn, /^Write$/, { file_path, content }, '好的，我写一份笔记。', '写一份笔记')
 }

@@ -18,11 +18,22 @@ const textOfMessage = (message: ApiMessage): string =>
 /** The program puts its own blocks around what the user wrote: `<session_state>…</session_state>` and the like. */
 const withoutContext = (text: string): string =>
   text
+    // Its guidance follows the blocks about files without tags of its own, up to the next empty line.
+    .replace(/^(<\/file-resource(?:s|-native-input-issues)>)(?:\n.+)+/gm, '$1')
     .replace(/<([a-z][\w-]*)(?:\s[^>]*)?>[\s\S]*?<\/\1>/g, '')
     .replace(/^\*\*USER'S DATE AND TIME:.*$/m, '')
     .trim()
 
 const wordsOf = (message: ApiMessage): string => (message.role === 'user' ? withoutContext(textOfMessage(message)) : '')
+
+/** A message may be nothing but files. */
+const beginsTurn = (message: ApiMessage): boolean =>
+  wordsOf(message) !== '' || (message.role === 'user' && textOfMessage(message).includes('<file-resources>'))
+
+export interface ToolResult {
+  text: string
+  isError: boolean
+}
 
 export interface CurrentTurn {
   /** What the user wrote last. */
@@ -32,25 +43,38 @@ export interface CurrentTurn {
   /** How many answers with tool calls the turn already has. */
   step: number
   /** What the tools of the last step said. */
-  results: { text: string; isError: boolean }[]
+  results: ToolResult[]
+  /** The same for each step. */
+  steps: ToolResult[][]
+  /** What was said before this turn. */
+  earlier: readonly ApiMessage[]
   /** Whether the conversation had no answer before this turn. */
   isFirst: boolean
 }
 
 export function currentTurn(messages: readonly ApiMessage[]): CurrentTurn {
-  const start = messages.findLastIndex(message => wordsOf(message) !== '')
+  const start = messages.findLastIndex(beginsTurn)
   const message = messages[start]
-  const results = messages.length - 1 > start ? blocksOf(messages.at(-1) ?? { role: 'user', content: [] }) : []
+  const earlier = messages.slice(0, Math.max(0, start))
+  const steps = messages
+    .slice(start + 1)
+    .filter(({ role }) => role === 'user')
+    .map(resultsOf)
   return {
     words: message ? wordsOf(message) : '',
     context: message ? textOfMessage(message) : '',
     step: messages.slice(start + 1).filter(({ role }) => role === 'assistant').length,
-    results: results.flatMap(block =>
-      block.type === 'tool_result' ? [{ text: textOf(block.content), isError: block.is_error === true }] : [],
-    ),
-    isFirst: !messages.slice(0, Math.max(0, start)).some(({ role }) => role === 'assistant'),
+    results: steps.at(-1) ?? [],
+    steps,
+    earlier,
+    isFirst: !earlier.some(({ role }) => role === 'assistant'),
   }
 }
+
+const resultsOf = (message: ApiMessage): ToolResult[] =>
+  blocksOf(message).flatMap(block =>
+    block.type === 'tool_result' ? [{ text: textOf(block.content), isError: block.is_error === true }] : [],
+  )
 
 const textOf = (content: string | readonly { type: string; text?: string }[]): string =>
   typeof content === 'string' ? content : content.map(block => block.text ?? '').join('\n')

@@ -33,12 +33,12 @@ const TYPES: Readonly<Record<string, string>> = {
 }
 
 /**
- * Scripts come from our own files and inline, so never from a text (`eval`) or WebAssembly. Documents that a page
+ * Scripts come from our own files only: never inline, from a text (`eval`) or WebAssembly. Documents that a page
  * shows in a frame inherit this. Cloud, file store and previews may lie on any web address.
  */
 const CONTENT_POLICY = [
   "default-src 'self'",
-  "script-src 'self' 'unsafe-inline'",
+  "script-src 'self'",
   "worker-src 'self' blob:",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' http: https: data: blob:",

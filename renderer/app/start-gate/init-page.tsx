@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { authStore } from '../../shell/account/auth-store'
 import { ensureServerManagedLlmConnection } from '../../shell/account/managed-llm'
-import { lazyPages } from '../../shell/lazy-pages'
 import { ensureDefaultDigitalHuman } from '../../shell/partner-creation/default-partner'
 import { Button } from '../../ui'
+import { lazyViews } from '../lazy-views'
 import logo from '../pictures/logo.svg'
 import { AuthWindowHeader } from '../window/auth-window-header'
 
@@ -56,7 +56,7 @@ async function findWay(gate: AbortSignal, onAsked: () => void): Promise<Way> {
     await authStore.getLoaclUserInfo()
     onAsked()
     // The next page comes while the cloud answers. If it doesn't, opening it tries again.
-    const loadNextPage = authStore.state.currentUserInfo ? lazyPages.layout : lazyPages.login
+    const loadNextPage = authStore.state.currentUserInfo ? lazyViews.layout : lazyViews.login
     loadNextPage().catch(() => {})
     const check = await authStore.fetchUserInfo()
     if (check === 'unavailable' || gate.aborted) return 'unavailable'

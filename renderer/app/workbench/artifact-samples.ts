@@ -88,7 +88,7 @@ const refuse = async () => {
   throw new Error('工作台没有这个文件')
 }
 
-const sampleContent: WorkspaceContentApi = {
+const sampleContent: Pick<WorkspaceContentApi, 'readFile' | 'openFile' | 'revealFile'> = {
   readFile: async (_sessionId, reference, mode) => {
     const name = reference.kind === 'delivery' ? reference.artifactId : ''
     const content = FILES.find(([, title]) => title === name)?.[2]
@@ -99,4 +99,4 @@ const sampleContent: WorkspaceContentApi = {
 }
 
 // The workbench has no workspace content, and everything that shows these files reads them there.
-window.workspaceContentApi ??= sampleContent
+window.workspaceContentApi ??= sampleContent as WorkspaceContentApi

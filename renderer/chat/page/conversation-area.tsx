@@ -16,6 +16,8 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
   const isSending = useAITaskStore(state => state.isSending)
   const outgoing = usePageState(sending, state => state.outgoing)
   const isLoading = status === 'running' || isSending || outgoing !== null
+  const partnerFolder = usePageState(partner, state => state.folder)
+  const workingDirectory = useAITaskStore(({ currentTask }) => currentTask?.workingDirectory)
   const { respondToPermission, respondToUserInput } = useAITaskStore.getState()
   const addToDialog = (artifact: ArtifactView) => {
     chat.draft.mention(toArtifactMentionPayload(artifact))
@@ -30,7 +32,7 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
       isLoading={isLoading}
       isTerminal={!isLoading && isTerminalTaskStatus(status)}
       isInterrupted={!isLoading && isInterruptedTaskStatus(status)}
-      workspacePath={usePageState(partner, state => state.folder)}
+      workspacePath={workingDirectory || partnerFolder}
       permissionRequest={useAITaskStore(state => state.permissionRequest)}
       userInputRequest={useAITaskStore(state => state.userInputRequest)}
       onPermissionApprove={({ taskId, requestId }, { alwaysAllow }) =>

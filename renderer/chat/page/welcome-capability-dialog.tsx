@@ -1,5 +1,6 @@
 import { Dialog } from '../../ui'
-import { WelcomeButton, type WelcomeItem, type WelcomeListType } from './welcome-view'
+import type { WelcomeItem, WelcomeListType } from './welcome-button'
+import { WelcomeButton } from './welcome-button'
 
 export interface WelcomeCapabilityDialogProps {
   /** What it lists; closed without one. */

@@ -1,29 +1,20 @@
-import { ArrowRight, Bot } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { Bot } from 'lucide-react'
+import { useState } from 'react'
 import type { WorkspaceContextApp } from '../../../common/partners/profile'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { AppGlyph } from '../../shell/app-glyph'
 import { isRenderableAppIcon } from '../../shell/picture-address'
 import { usePageState } from '../../shell/stores/page-store'
-import { Button, EllipsisText } from '../../ui'
+import { Button } from '../../ui'
 import { buildWelcomeAgentPrompt, buildWelcomeAppPrompt } from './model/agent-prompts'
 import type { PartnerChat } from './state/partner-chat'
+import type { WelcomeItem, WelcomeListType } from './welcome-button'
+import { WelcomeButton } from './welcome-button'
 import { WelcomeCapabilityDialog } from './welcome-capability-dialog'
 
 const SHOWN = 3
 const MAX_APPS = 10
 const NO_APPS: WorkspaceContextApp[] = []
-
-/** A card or row that begins a conversation. */
-export interface WelcomeItem {
-  key: string
-  picture: ReactNode
-  name: string
-  text: string
-  prompt: string
-}
-
-export type WelcomeListType = 'agents' | 'apps'
 
 /** Stands in the place of a conversation that has not begun. */
 export function WelcomeView({ chat }: { chat: PartnerChat }) {
@@ -108,27 +99,3 @@ function Shortcuts({ title, items, disabled, onMore, onStart }: ShortcutsProps) 
     </section>
   )
 }
-
-export interface WelcomeButtonProps {
-  item: WelcomeItem
-  disabled: boolean
-  onClick: () => void
-}
-
-export const WelcomeButton = ({ item, disabled, onClick }: WelcomeButtonProps) => (
-  <button
-    type="button"
-    disabled={disabled}
-    onClick={onClick}
-    className="group/start flex min-w-0 items-center gap-3 rounded-lg border bg-background px-3 py-2.5 text-left shadow-card transition-colors disabled:opacity-45 enabled:active:bg-pressed enabled:hover:bg-hover"
-  >
-    <span className="flex size-8 shrink-0 items-center justify-center overflow-hidden rounded-md bg-foreground-5 text-muted-foreground [&>.lucide]:size-4">
-      {item.picture}
-    </span>
-    <span className="min-w-0 flex-1">
-      <EllipsisText className="font-medium">{item.name}</EllipsisText>
-      <EllipsisText className="text-muted-foreground text-xs">{item.text}</EllipsisText>
-    </span>
-    <ArrowRight className="size-4 shrink-0 text-foreground-30 transition-transform group-enabled/start:group-hover/start:translate-x-0.5" />
-  </button>
-)

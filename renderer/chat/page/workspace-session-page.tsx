@@ -1,6 +1,8 @@
 import { useMemo, useState } from 'react'
 import { Navigate, useParams, useSearchParams } from 'react-router'
 import { buildWorkspaceChatPath, normalizeWorkspaceSessionCode } from '../../shell/paths'
+import { usePageState } from '../../shell/stores/page-store'
+import { workSpaceStore } from '../../shell/stores/workspace-store'
 import { AIWorkspace } from './ai-workspace'
 import { type EntryRequest, forgetEntryRequest, readEntryRequest } from './model/entry-requests'
 
@@ -24,7 +26,14 @@ export function WorkspaceSessionPage() {
     else setStorageReads(count => count + 1)
   }
 
-  if (!wkpCode) {
+  // Only a list that is up to date can say that there is no such partner.
+  const isUnknown = usePageState(
+    workSpaceStore,
+    ({ initialized, dirty, refreshing, workspaceItems }) =>
+      initialized && !dirty && !refreshing && !workspaceItems.some(item => item.wkpCode === wkpCode),
+  )
+
+  if (!wkpCode || isUnknown) {
     const action = query.get('createAgent') === '1' ? 'create-agent' : undefined
     return <Navigate to={buildWorkspaceChatPath(undefined, action)} replace />
   }

@@ -51,14 +51,6 @@ describe('the way to a file', () => {
     ])
   })
 
-  it('never starts a program, whatever its title says', async () => {
-    const [openFile, revealInFinder] = [vi.fn(), vi.fn()]
-    installProgram({ aiApi: { openFile, revealInFinder } })
-    await files.openArtifactFile({ ...LOCAL, title: '季度报告', path: '/files/report.exe' })
-    expect(openFile).not.toHaveBeenCalled()
-    expect(revealInFinder).toHaveBeenCalledWith('/files/report.exe')
-  })
-
   it.each([
     ['a file without a way to it', () => files.revealArtifactFile({ ...LOCAL, path: '' }), '产物没有可用的文件引用'],
     ['a page without the program', () => files.readArtifactDataUrl(LOCAL), '当前环境不支持文件预览'],

@@ -1,6 +1,5 @@
 import type { WorkspaceContentFileReference } from '../../../common/content/file-reference'
 import type { WorkspaceContentRead } from '../../../common/ipc/window'
-import { isProgramFile } from '../../rich-content/links/link-target'
 import { pageGlobals } from '../../shell/bridge/bridge'
 import type { ArtifactView } from './artifact-view'
 
@@ -58,8 +57,6 @@ export async function readArtifactBinary(artifact: ArtifactView): Promise<Uint8A
 
 /** Opens the file with the system's program for it. */
 export async function openArtifactFile(artifact: ArtifactView): Promise<void> {
-  // An agent may call a program "the report": the person sees it in its folder first.
-  if (isProgramFile(artifact.path || artifact.relativePath || artifact.title)) return revealArtifactFile(artifact)
   const file = requireContentReferenceOrPath(artifact)
   if (typeof file === 'string') await localFiles('当前环境不支持打开文件').openFile(file)
   else await contentFiles('当前环境不支持打开产物').openFile(file.sessionId, file.reference)

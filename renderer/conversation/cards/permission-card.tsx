@@ -2,7 +2,7 @@ import { ChevronRight, FileText, Wrench } from 'lucide-react'
 import { useState } from 'react'
 import type { TaskPermissionRequest } from '../../shell/bridge/task-records'
 import { Badge, Button, Checkbox, cn } from '../../ui'
-import { getFriendlyPermissionCopy, getRequestTarget } from './permission-texts'
+import { getFriendlyPermissionCopy, getRequestTarget, showHiddenCharacters } from './permission-texts'
 import { useAnswer } from './use-answer'
 
 export interface PermissionCardProps {
@@ -37,18 +37,18 @@ function OneRequest({ request, onApprove, onReject }: PermissionCardProps) {
         </div>
       </header>
       <pre className="whitespace-pre-wrap rounded-md bg-foreground-3 px-3 py-2 font-mono text-xs [overflow-wrap:anywhere]">
-        {getRequestTarget(request)}
+        {showHiddenCharacters(getRequestTarget(request))}
       </pre>
       <div className="flex flex-col gap-1 text-muted-foreground text-xs">
-        <p>{request.toolName ? `工具：${request.toolName}` : '任务正在申请工具执行权限'}</p>
+        <p>{request.toolName ? `工具：${showHiddenCharacters(request.toolName)}` : '任务正在申请工具执行权限'}</p>
         <details className="group">
           <summary className="flex w-fit cursor-pointer select-none list-none items-center gap-1 rounded-sm hover:text-foreground">
             <ChevronRight className="size-3.5 transition-transform group-open:rotate-90" />
             查看详情
           </summary>
           <div className="mt-1.5 flex flex-col gap-1 whitespace-pre-line pl-4.5">
-            <p>{reason}</p>
-            <p>{impact}</p>
+            <p>{showHiddenCharacters(reason)}</p>
+            <p>{showHiddenCharacters(impact)}</p>
           </div>
         </details>
       </div>

@@ -100,7 +100,7 @@ describe('the timeline', () => {
     }
   })
 
-  it('tells a response as thoughts, text and calls, with times that never go back', () => {
+  it('tells a response as thoughts, text and calls, whatever their times say', () => {
     const turnId = 'm1'
     const stored = [
       message('tool', 2, { toolUseId: 't', turnId }),
@@ -109,8 +109,8 @@ describe('the timeline', () => {
     ]
     const items = buildConversationTimelineViews(stored)
     expect(items.map(({ kind, timestamp }) => [kind, timestamp])).toEqual([
-      ['thought', at(2)],
-      ['reasoning', at(2)],
+      ['thought', at(3)],
+      ['reasoning', at(4)],
       ['tool', at(2)],
     ])
     expect(buildConversationTimelineViews(stored).every((view, index) => view === items[index])).toBe(true)

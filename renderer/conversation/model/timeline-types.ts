@@ -48,6 +48,8 @@ export interface ConversationTimelineView
   /** Of tools and agent runs. */
   title?: string
   /** Of tools and agent runs, in one line. */
+  /** Why a tool call failed. */
+  error?: string
   description?: string
   agentRun?: AgentRunView
 }

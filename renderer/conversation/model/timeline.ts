@@ -2,7 +2,7 @@ import type { AgentRun, RunnableAgent } from '../../../common/partners/runnable-
 import type { AITaskMessage } from '../../shell/bridge/task-records'
 import { buildAgentRunTrackerViews } from './agent-run-views'
 import { formatToolDisplayTitle } from './file-tool-title'
-import { summarizeToolContent } from './short-text'
+import { getVisibleText, summarizeToolContent } from './short-text'
 import type { ConversationTimelineView, TimelineItemKind } from './timeline-types'
 import { isHiddenMainTimelineTool } from './tool-names'
 import { sanitizeUserVisibleMessageContent } from './user-text'
@@ -71,6 +71,8 @@ function makeView(message: AITaskMessage): ConversationTimelineView {
   }
 }
 
+const LONGEST_ERROR = 600
+
 function describeTool(message: AITaskMessage): Partial<ConversationTimelineView> {
   const { toolUseId, toolName, canonicalToolName, toolInput, toolIntent, toolDisplayMeta } = message
   const status = message.status ?? getToolStatus(message.content)
@@ -87,6 +89,7 @@ function describeTool(message: AITaskMessage): Partial<ConversationTimelineView>
     title: formatToolDisplayTitle({ displayName: toolName, canonicalToolName, fallback: toolName, output: result }),
     description: result && summarizeToolContent(result),
     content: result,
+    error: status === 'error' ? getVisibleText(message.content, LONGEST_ERROR) : undefined,
   }
 }
 
@@ -133,7 +136,8 @@ const RANKS: Partial<Record<TimelineItemKind, number>> = { thought: 0, reasoning
 
 /**
  * A model response is read as thoughts, then text, then tool calls. A text is stored when it is complete, which is after
- * the calls that it announces, so a conversation that is opened again would tell another story than it did live.
+ * the calls that it announces, so a conversation that is opened again would tell another story than it did live. The views
+ * keep this order, whatever the times say.
  */
 function orderWithinResponses(items: readonly ConversationTimelineView[]): ConversationTimelineView[] {
   const ordered: ConversationTimelineView[] = []
@@ -151,9 +155,8 @@ function orderWithinResponses(items: readonly ConversationTimelineView[]): Conve
     if (turnId !== response) starts = []
     response = turnId
     const place = Math.min(starts[rank + 1] ?? ordered.length, starts[rank + 2] ?? ordered.length)
-    const next = ordered[place]
-    if (next) {
-      ordered.splice(place, 0, withTime(item, Math.min(item.time, next.time)))
+    if (place < ordered.length) {
+      ordered.splice(place, 0, item)
       starts = starts.map(start => (start >= place ? start + 1 : start))
     } else ordered.push(item)
     starts[rank] ??= place
@@ -163,7 +166,7 @@ function orderWithinResponses(items: readonly ConversationTimelineView[]): Conve
 
 const moved = new WeakMap<ConversationTimelineView, ConversationTimelineView>()
 
-/** The steps of a turn are sorted once more by their times. Unchanged items stay the same objects. */
+/** Unchanged items stay the same objects. */
 function withTime(item: ConversationTimelineView, time: number): ConversationTimelineView {
   if (item.time === time) return item
   const known = moved.get(item)

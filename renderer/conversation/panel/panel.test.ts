@@ -71,9 +71,9 @@ describe('inputs of the turn card', () => {
     const planned = { ...turn, responses: [plan('old', 1), ...turn.responses, plan('new', 2)] }
     expect(toTurnCardResponse(planned)).toMatchObject({ text: 'new', isPlan: true })
     expect(buildTurnCardActivities(planned).map(({ type, content }) => [type, content])).toEqual([
+      ['plan', 'old'],
       ['intermediate', 'One.'],
       ['intermediate', 'Two.'],
-      ['plan', 'old'],
     ])
   })
 

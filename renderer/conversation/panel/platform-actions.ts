@@ -1,4 +1,3 @@
-import { isProgramFile } from '../../rich-content/links/link-target'
 import { createDesktopPlatformActions, type PlatformActions } from '../../rich-content/platform'
 import { getAiApi } from '../../shell/bridge/bridge'
 import { failureText } from '../../shell/feedback/error-text'
@@ -23,12 +22,9 @@ export function createConversationPlatformActions(folder: string | undefined): P
     <Result>(act: (path: string) => Result) =>
     (path: string) =>
       act(resolveInFolder(folder, path))
-  const openFile = (path: string) =>
-    // An answer may call a program "the report": the person sees it in its folder first.
-    isProgramFile(path) ? actions.onRevealInFinder?.(path) : void openFileOrTell(path, '打开文件失败')
   return {
     ...actions,
-    onOpenFile: inFolder(openFile),
+    onOpenFile: actions.onOpenFile && inFolder(actions.onOpenFile),
     onOpenUrl: actions.onOpenUrl ?? (url => void window.open(url, '_blank', 'noopener,noreferrer')),
     onOpenFileExternal: actions.onOpenFileExternal && inFolder(actions.onOpenFileExternal),
     onRevealInFinder: actions.onRevealInFinder && inFolder(actions.onRevealInFinder),

@@ -20,7 +20,14 @@ export function buildTurnCardActivities(
   const rows = flattenHiddenProcessItems(turn.activities).map(toTurnCardActivity)
   const addText = (item: ConversationTimelineView, fields: Pick<Row, 'type' | 'status' | 'toolName'>) => {
     const { id, content = '', time } = item
-    rows.push({ ...fields, id, content, messageId: id, timestamp: time || rows.length })
+    const later = rows.findIndex(({ timestamp }) => timestamp > time)
+    rows.splice(later < 0 ? rows.length : later, 0, {
+      ...fields,
+      id,
+      content,
+      messageId: id,
+      timestamp: time || rows.length,
+    })
   }
   // What was said before a plan led to it.
   if (primary?.kind === 'plan') {
@@ -57,6 +64,7 @@ export function toTurnCardActivity(item: ConversationTimelineView, position: num
     toolDisplayMeta: item.toolDisplayMeta,
     timestamp: item.time || position,
     parentId: item.parentToolUseId,
+    error: item.error,
     redacted: item.redactedThinking,
     messageId: item.kind === 'reasoning' ? item.id : undefined,
   }

@@ -58,7 +58,7 @@ function getAuthRequest({ authRequest }: AITask, event: AITaskUpdateEvent): AITa
 
 function applyToMessages(before: AITaskMessage[], event: AITaskUpdateEvent): AITaskMessage[] {
   const { type, message, toolReceipt, status, error } = event
-  if (type === 'interrupted') return endInterruptedTurn(before, message)
+  if (type === 'interrupted') return endInterruptedTurn(before, message, event.withdrawnIds)
   // A message that has to wait for the running turn can still be taken back.
   const isWaiting = type === 'user_message' && !status
   let messages = message ? upsertMessage(before, isWaiting ? { ...message, isPending: true } : message, type) : before

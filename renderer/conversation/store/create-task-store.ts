@@ -59,6 +59,8 @@ export const taskStoreOver =
     let sends = new Set<string>()
     /** Messages that were still being sent when the user stopped them. */
     const stoppedMessageIds = new Set<string>()
+    /** What the last stop has taken back. The main process tells it before it answers the stop. */
+    let withdrawnIds: string[] = []
     const deletedIds = new Set<string>()
     const deltas = new TextDeltaBuffers(event => change(facts => applyUpdate(facts, event)))
 
@@ -132,6 +134,7 @@ export const taskStoreOver =
         if (isStreamedPiece(event) && !isOpen(sessionId)) return
         if (type === 'text_delta') return deltas.bufferTextDeltaEvent(event)
         deltas.flushTextDeltaBuffersForSession(sessionId)
+        if (event.withdrawnIds && isOpen(sessionId)) withdrawnIds = event.withdrawnIds
         if (type === 'session_created') return refreshList()
         change(facts => applyUpdate(facts, event))
         // The stop came before the message, so it has stopped nothing yet.
@@ -151,6 +154,8 @@ export const taskStoreOver =
         const failure = await list.run(wkpCode).then(() => null, textOf)
         if (get().loadedWorkspaceCode !== wkpCode) return
         change(({ error }) => ({ isListing: false, error: failure ?? error }))
+        // What they asked before this page was loaded comes by no event.
+        for (const { sessionId, status } of get().tasks) if (status === 'running') void loadRequests(sessionId)
       },
 
       async loadTaskById(taskId, wkpCode) {
@@ -247,7 +252,9 @@ export const taskStoreOver =
           pendingQuestions: removePendingRequestsForSession(facts.pendingQuestions, id),
         }))
         await bridge.interruptTask(currentTask).catch(error => fail(error, isOpen(id)))
-        return getWaitingMessages(messages).map(({ content }) => content)
+        // Those that are still being sent are stopped as soon as they arrive.
+        const stillSent = messageIds.filter(messageId => stoppedMessageIds.has(messageId))
+        return getWaitingMessages(messages, [...withdrawnIds, ...stillSent]).map(({ content }) => content)
       },
 
       async deleteTask(taskId) {

@@ -75,7 +75,7 @@ function merge(current: AITaskMessage, next: AITaskMessage, eventType: SessionEv
         id,
         timestamp,
         type: current.type === 'reasoning' ? 'reasoning' : next.type,
-        content: current.content + next.content,
+        content: next.startsOver ? next.content : current.content + next.content,
         isIntermediate: Boolean(current.isIntermediate || next.isIntermediate),
         reasoningLoading: Boolean(current.reasoningLoading || next.reasoningLoading),
       }

@@ -34,16 +34,23 @@ export const interruptTaskLocally = (task: AITask): AITask => ({
   }),
 })
 
-/** Messages that waited for the turn to end. A stop takes them back. */
-export const getWaitingMessages = (messages: readonly AITaskMessage[]): AITaskMessage[] =>
-  messages.filter(({ type, isPending }) => type === 'user' && isPending)
+/** Messages that waited for the turn to end. A stop takes them back, and those that the main process names. */
+export const getWaitingMessages = (
+  messages: readonly AITaskMessage[],
+  withdrawnIds: readonly string[] = [],
+): AITaskMessage[] =>
+  messages.filter(({ id, type, isPending }) => type === 'user' && (isPending || withdrawnIds.includes(id)))
 
 /**
  * Leaves the messages as the main process stores them: without those that still waited, and with its notice in place of
  * the one that the page put there.
  */
-export function endInterruptedTurn(messages: AITaskMessage[], notice?: AITaskMessage): AITaskMessage[] {
-  const waiting = getWaitingMessages(messages)
+export function endInterruptedTurn(
+  messages: AITaskMessage[],
+  notice?: AITaskMessage,
+  withdrawnIds?: readonly string[],
+): AITaskMessage[] {
+  const waiting = getWaitingMessages(messages, withdrawnIds)
   const said = settleMessages(waiting.length > 0 ? messages.filter(message => !waiting.includes(message)) : messages)
   const turnStart = said.findLastIndex(({ type }) => type === 'user') + 1
   const rest = said.filter(({ content }, index) => index < turnStart || content !== INTERRUPTION_NOTICE)

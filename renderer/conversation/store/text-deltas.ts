@@ -54,7 +54,7 @@ export const getTextDeltaBufferKey = ({ type, sessionId, message }: AITaskUpdate
 
 export function mergeTextDeltaEvent(older: AITaskUpdateEvent, newer: AITaskUpdateEvent): AITaskUpdateEvent {
   const [first, next] = [older.message, newer.message]
-  if (!first || !next) return newer
+  if (!first || !next || next.startsOver) return newer
   const isIntermediate = Boolean(first.isIntermediate || next.isIntermediate)
   return {
     ...newer,
@@ -64,6 +64,7 @@ export function mergeTextDeltaEvent(older: AITaskUpdateEvent, newer: AITaskUpdat
       timestamp: first.timestamp,
       type: first.type === 'reasoning' ? 'reasoning' : next.type,
       content: first.content + next.content,
+      startsOver: first.startsOver,
       parentToolUseId: next.parentToolUseId ?? first.parentToolUseId,
       isIntermediate,
       streamState: isIntermediate ? 'intermediate' : (next.streamState ?? first.streamState ?? 'pending'),

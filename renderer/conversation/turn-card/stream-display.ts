@@ -83,10 +83,13 @@ function countWords(text: string): number {
 
 const hasCodeBlock = (text: string) => text.includes('```')
 const hasHeader = (text: string) => /^#{1,4}\s/m.test(text)
-const hasList = (text: string) => /^\s*(?:[-*•]|\d+\.)\s/m.test(text)
+const hasList = (text: string) => /^[ \t]*(?:[-*•]|\d+\.)\s/m.test(text)
 const isQuestion = (text: string) => /[?？]$/.test(text.trimEnd())
 const hasStructure = (text: string) =>
-  /[.!?:。！？：]$/.test(text.trimEnd()) || /\n\s*\n/.test(text) || /\n\s*#{1,4}\s/.test(text) || hasCodeBlock(text)
+  /[.!?:。！？：]$/.test(text.trimEnd()) ||
+  /\n[ \t\r]*\n/.test(text) ||
+  /\n[ \t]*#{1,4}\s/.test(text) ||
+  hasCodeBlock(text)
 
 /** Drawing Markdown is work, so a text that grows is given to it in steps. A finished one is there at once. */
 export function useThrottledText(text: string, isStreaming: boolean): string {

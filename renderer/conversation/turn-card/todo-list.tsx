@@ -25,7 +25,7 @@ export const TodoList = ({ todos }: { todos: readonly TodoEntry[] }) =>
 
 function TodoRow({ todo: { status, content, activeForm } }: { todo: TodoEntry }) {
   return (
-    <div className={cn('flex h-6 items-center gap-2', status === 'completed' && 'line-through opacity-50')}>
+    <div className={cn('flex h-6 items-center gap-2', status === 'completed' && 'text-muted-foreground line-through')}>
       <TodoStatusIcon status={status} />
       <span className="truncate">{(status === 'in_progress' && activeForm) || content}</span>
     </div>

@@ -3,6 +3,8 @@ import { isRecord } from '../../../common/is-record'
 import { type DiffStats, getUnifiedDiffStats } from '../../rich-content/blocks/diff-stats'
 import { t } from '../../shell/i18n'
 import { getVisibleText } from '../model/short-text'
+import { isTodoToolName } from '../model/todos'
+import { localizeToolDisplayName } from '../model/tool-names'
 import { getFileName, stripSessionFolderPath } from './session-paths'
 import type { TurnActivity } from './types'
 
@@ -35,7 +37,8 @@ export function formatToolDisplay({ toolName, toolInput, displayName, toolDispla
       const action = extractActionFromDisplayName(metaName, displayName)
       return { name: metaName.toLowerCase() === 'terminal' ? action : `${metaName}: ${action}`, icon }
     }
-    return { name: (category === 'native' && displayName) || metaName, icon }
+    if (category === 'skill') return { name: metaName, icon }
+    return { name: (category === 'native' && displayName) || localizeToolDisplayName(toolName) || metaName, icon }
   }
   const skill = toolName === 'Skill' && toolInput?.skill
   // "documents:pdf-reader"
@@ -59,7 +62,7 @@ export function formatToolInput(
   toolName: string | undefined,
   sessionFolderPath?: string,
 ): string {
-  if (!input || toolName === LLM_CALL) return ''
+  if (!input || toolName === LLM_CALL || isTodoToolName(toolName)) return ''
   if (isFileChange(toolName) && Array.isArray(input.changes)) {
     const path = getChanges(input)[0]?.path
     return path ? stripSessionFolderPath(path, sessionFolderPath) : ''

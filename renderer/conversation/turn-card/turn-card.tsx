@@ -13,7 +13,7 @@ import type { TurnActivity } from './types'
 /** One turn of the agent: what it did, folded into one line, and what it answered. */
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   const { response, isStreaming, isComplete, isInterrupted = false, errors = [], todos = [], trailingContent } = props
-  const activities = useMemo(() => inOrder(props.activities, isComplete), [props.activities, isComplete])
+  const activities = useMemo(() => settle(props.activities, isComplete), [props.activities, isComplete])
 
   const hasMore = Boolean(trailingContent) || errors.length > 0 || isInterrupted
   const isEmpty = isComplete && activities.length === 0 && !response
@@ -40,13 +40,11 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   )
 })
 
-/** By time; and what never ended doesn't go on in a turn that has. */
-const inOrder = (activities: readonly TurnActivity[], isComplete: boolean): TurnActivity[] =>
-  activities
-    .map(activity =>
-      isComplete && activity.status === 'running' ? { ...activity, status: 'pending' as const } : activity,
-    )
-    .sort((a, b) => a.timestamp - b.timestamp)
+/** What never ended doesn't go on in a turn that has. */
+const settle = (activities: readonly TurnActivity[], isComplete: boolean): TurnActivity[] =>
+  activities.map(activity =>
+    isComplete && activity.status === 'running' ? { ...activity, status: 'pending' as const } : activity,
+  )
 
 const isPlan = ({ type }: TurnActivity) => type === 'plan'
 

@@ -20,7 +20,7 @@ export interface TurnActivity {
   /** A title that differs from the tool's name. */
   displayName?: string
   toolDisplayMeta?: ToolDisplayMeta
-  /** Milliseconds since the epoch. The card orders by it. */
+  /** Milliseconds since the epoch. */
   timestamp: number
   /** The tool call, such as that of a subagent, that this belongs to. */
   parentId?: string

@@ -1,3 +1,4 @@
+import { ai } from '../../../common/ipc/channels/ai'
 import { scheduledTask } from '../../../common/ipc/channels/apps'
 import { workspaceFolders } from '../../../common/ipc/channels/system'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
@@ -19,6 +20,7 @@ export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: Works
   const logged = (what: string) => (error: unknown) => console.error(`${what}:`, error)
   // The main process forgets the partner with the next list, and then answers no more questions about it.
   await Promise.all([
+    stopTurns(wkpCode).catch(logged('停止已删除数字伙伴的会话失败')),
     stopSchedules(wkpCode).catch(logged('停用已删除数字伙伴的定时任务失败')),
     disconnectChannels(wkpCode).catch(logged('断开已删除数字伙伴的会话渠道失败')),
   ])
@@ -27,6 +29,12 @@ export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: Works
     reloadPartners().catch(logged('数字伙伴删除后的列表同步失败')),
   ])
   if (warning) appToast.warning(`数字伙伴已删除，但${warning}`)
+}
+
+/** No list shows its conversations any more, so nobody could stop them later. */
+async function stopTurns(wkpCode: string) {
+  const working = (await call(ai.getSessions, wkpCode)).filter(({ isProcessing }) => isProcessing)
+  await Promise.all(working.map(({ id }) => call(ai.cancelProcessing, id)))
 }
 
 async function stopSchedules(wkpCode: string) {

@@ -44,10 +44,13 @@ it('stops what a deleted partner does before the program forgets it', async () =
   })
   vi.stubGlobal('window', {
     genericChannelBridge: {
-      async invoke(channel: string, { pageNo, id }: { pageNo?: number; id?: string }) {
+      async invoke(channel: string, input: { pageNo?: number; id?: string }) {
+        const { pageNo, id } = input
         if (channel === 'scheduled-task:list')
           return { success: true, data: [{ id: pageNo }], hasNextPage: pageNo === 1 }
-        note(id ? `${channel} ${id}` : channel)
+        if (channel === 'ai:get-sessions') return [{ id: 'working', isProcessing: true }, { id: 'resting' }]
+        const subject = channel === 'ai:cancel-processing' ? input : id
+        note(subject ? `${channel} ${subject}` : channel)
         return { success: true }
       },
     },
@@ -61,6 +64,11 @@ it('stops what a deleted partner does before the program forgets it', async () =
   await store.deletePartner({ ...partner, code: ' d1 ' })
   expect(store.state).toMatchObject({ deleted: new Set(['w1']), deleting: new Set() })
   await vi.waitFor(() => expect(done).toContain('workspace-cache:sync-workspaces'))
-  expect(done.slice(0, 3)).toEqual(['/dh/instance/delete', 'scheduled-task:toggle 1', 'scheduled-task:toggle 2'])
+  expect(done.slice(0, 4).sort()).toEqual([
+    '/dh/instance/delete',
+    'ai:cancel-processing working',
+    'scheduled-task:toggle 1',
+    'scheduled-task:toggle 2',
+  ])
   expect(done).toContain('workspace-delete-folder')
 })

@@ -7,6 +7,8 @@ interface BlockBoundaryProps {
   /** The source, which shows in place of a view that throws. */
   code: string
   language?: string
+  /** Shows instead of the source as code. */
+  fallback?: ReactNode
   children: ReactNode
 }
 
@@ -32,7 +34,7 @@ export class BlockBoundary extends Component<BlockBoundaryProps, BlockBoundarySt
   }
 
   override render() {
-    const { code, language, children } = this.props
-    return this.state.failed ? <CodeBlock code={code} language={language} /> : children
+    const { code, language, fallback, children } = this.props
+    return this.state.failed ? (fallback ?? <CodeBlock code={code} language={language} />) : children
   }
 }

@@ -1,4 +1,4 @@
-import { FILE_NAME_ENDING, FILE_PATH_TARGET_REGEX } from './file-extensions'
+import { FILE_PATH_TARGET_REGEX } from './file-extensions'
 
 export type LinkTarget = { kind: 'file'; path: string } | { kind: 'url'; url: string }
 
@@ -30,20 +30,14 @@ export function resolveMarkdownLinkTarget(target: string): LinkTarget {
   return path === null ? { kind: 'url', url: trimmed } : { kind: 'file', path }
 }
 
-/** A path in any script or with a drive letter. Markdown hands it on percent-encoded. */
+/** A file or a folder, in any script or with a drive letter. Markdown hands it on percent-encoded. */
 function writtenPath(target: string): string | null {
   // One letter is a drive, more are a scheme. Two slashes lead to another machine.
-  if (/^(?:[a-z][a-z\d+.-]+:|\/\/|[#?])/i.test(target)) return null
+  if (/^(?:[a-z][a-z\d+.-]+:|www\.|[#?]|$)/i.test(target)) return null
   try {
     const path = decodeURIComponent(target)
-    return FILE_NAME_ENDING.test(path) ? path : null
+    return /^[/\\]{2}/.test(path) ? null : path
   } catch {
     return null
   }
 }
-
-const PROGRAM_ENDING =
-  /\.(?:exe|msi|msix|bat|cmd|com|scr|pif|cpl|ps1|vbs|vbe|js|jse|wsf|wsh|hta|lnk|url|reg|jar|app|command|tool|workflow|action|scpt|applescript|terminal|pkg|dmg|sh|bash|zsh|fish|run|desktop|appimage|deb|rpm|py|pyw|rb|pl)[\s.]*$/i
-
-/** Whether the system would run the file instead of showing it. Such a file is shown in its folder. */
-export const isProgramFile = (path: string) => PROGRAM_ENDING.test(path)

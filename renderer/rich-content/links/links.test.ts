@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { getFileLinkMeta, IMAGE, SPREADSHEET } from './file-glyphs'
-import { isProgramFile, resolveMarkdownLinkTarget } from './link-target'
+import { resolveMarkdownLinkTarget } from './link-target'
 import { detectLinks, preprocessLinks } from './preprocess-links'
 
 /** The links that are made of a text, each as "text → target". */
@@ -30,6 +30,7 @@ describe('links in running text', () => {
     ],
     ['src/__init__.py', ['src/\\_\\_init\\_\\_.py → src/__init__.py']],
     ['192.168.1.1 and 3.14', []],
+    ['Node.js、Vue.js and three.js run index.js and lib/node.js', ['index.js', 'lib/node.js']],
   ])('%s', (text, links) => {
     expect(linked(text)).toEqual(links)
   })
@@ -74,14 +75,13 @@ it.each([
   ['//host/share/报告.md', undefined],
   ['file://%', undefined],
   ['javascript:x.js', undefined],
-  ['/docs/intro', undefined],
+  ['/docs/intro', '/docs/intro'],
+  ['out/model.dwg', 'out/model.dwg'],
 ])('%s leads to the file %s', (target, path) => {
   expect(resolveMarkdownLinkTarget(target)).toEqual(path ? { kind: 'file', path } : { kind: 'url', url: target })
 })
 
-it('knows files that would run and the kind of the others', () => {
-  expect(['a/report.pdf.exe', 'x.SH', 'setup.msi ', 'notes.command'].filter(path => !isProgramFile(path))).toEqual([])
-  expect(['report.pdf', 'exe', 'a.exe/readme.md'].filter(isProgramFile)).toEqual([])
+it('knows the kind of a file', () => {
   expect([
     getFileLinkMeta('a/b.PNG?x=1#p'),
     getFileLinkMeta('q3.csv'),

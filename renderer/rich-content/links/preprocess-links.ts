@@ -18,6 +18,10 @@ export interface DetectedLink extends TextRange {
 
 const addresses = new LinkifyIt({ fuzzyLink: true })
 const MAY_HOLD_ADDRESS = /:\/\/|@|\/\/\w|\.\p{L}/u
+/** "Node.js" and "Vue.js" are words. */
+const LIBRARY_NAME = /^(?:[A-Z][A-Za-z\d]*|node|vue|react|next|nuxt|nest|three|d3|express|chart)\.(?:js|JS)$/
+/** In one block. The parser's work grows with the square of their number. */
+const MOST_LINKS = 1_000
 const PLACEHOLDER_URL_PATTERN = /\/\.{3}(?:[)/\s#?]|$)/
 
 /** Whether a part of the address was left out by its writer. */
@@ -75,13 +79,13 @@ function toLink(schema: string, index: number, raw: string, url: string): Detect
 export function preprocessLinks(text: string): string {
   const stripped = stripPlaceholderLinks(text)
   if (!MAY_HOLD_ADDRESS.test(stripped) && !FILE_PATH_PRETEST_REGEX.test(stripped)) return stripped
-  const links = detectLinks(stripped)
+  const links = detectLinks(stripped).slice(0, MOST_LINKS)
   if (links.length === 0) return stripped
   const taken = [...findCodeRanges(stripped), ...findMarkdownLinkRanges(stripped), ...findMarkupRanges(stripped)]
   let result = ''
   let copied = 0
   for (const link of links) {
-    if (isInside(link.start, taken)) continue
+    if (isInside(link.start, taken) || (link.type === 'file' && LIBRARY_NAME.test(link.text))) continue
     // "__init__.py" would turn bold.
     const label = link.text.replaceAll('__', '\\_\\_')
     result += `${stripped.slice(copied, link.start)}[${label}](${link.url})`

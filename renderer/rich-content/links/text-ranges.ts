@@ -9,7 +9,7 @@ export const isInside = (position: number, ranges: readonly TextRange[]) =>
 
 export const rangesOverlap = (a: TextRange, b: TextRange) => a.start < b.end && b.start < a.end
 
-const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/
+const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/s
 
 /** Fenced blocks, an open one up to the end of the text, then the inline code beside them. */
 export function findCodeRanges(text: string): TextRange[] {
@@ -18,15 +18,33 @@ export function findCodeRanges(text: string): TextRange[] {
   const spans: TextRange[] = []
   let from = 0
   for (const fence of [...fences, { start: text.length, end: text.length }]) {
-    for (const { index, 0: span } of text.slice(from, fence.start).matchAll(INLINE_CODE))
-      spans.push({ start: from + index, end: from + index + span.length })
+    for (const span of findInlineCode(text.slice(from, fence.start)))
+      spans.push({ start: from + span.start, end: from + span.end })
     from = fence.end
   }
   return [...fences, ...spans]
 }
 
-// Inline code ends with as many backticks as it began with, and never reaches into the next paragraph.
-const INLINE_CODE = /(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[^`]|(?!\1(?!`))`+)+?(?<!`)\1(?!`)/g
+/** Inline code ends with as many backticks as it began with, and never reaches into the next paragraph. */
+function findInlineCode(text: string): TextRange[] {
+  const runs: (TextRange & { closer?: TextRange })[] = []
+  const lastOfLength = new Map<number, (typeof runs)[number]>()
+  for (const { index: start, 0: mark } of text.matchAll(/`+|\n[ \t]*\n/g)) {
+    if (mark.startsWith('\n')) {
+      lastOfLength.clear()
+      continue
+    }
+    const run = { start, end: start + mark.length }
+    const before = lastOfLength.get(mark.length)
+    if (before) before.closer = run
+    lastOfLength.set(mark.length, run)
+    runs.push(run)
+  }
+  const spans: TextRange[] = []
+  for (const { start, closer } of runs)
+    if (closer && start >= (spans.at(-1)?.end ?? 0)) spans.push({ start, end: closer.end })
+  return spans
+}
 
 function findFences(text: string): TextRange[] {
   const fences: TextRange[] = []
@@ -63,7 +81,7 @@ export function findMarkdownLinkRanges(text: string): TextRange[] {
 }
 
 const MARKUP =
-  /<a\b[^>]*>[\s\S]*?<\/a>|<!--[\s\S]*?(?:-->|$)|<\/?[a-z][\w-]*(?=[\s/>])[^<>]*>|\$\$[\s\S]*?\$\$|^ {0,3}\[(?!\^)[^\]\n]+\]:.*$/gim
+  /<a\b[^<>]*>(?:(?!<a\b)[\s\S])*?<\/a>|<!--[\s\S]*?(?:-->|$)|<\/?[a-z][\w-]*(?=[\s/>])[^<>]*>|\$\$[\s\S]*?\$\$|^ {0,3}\[(?!\^)[^\]\n]+\]:.*$/gim
 
 /** HTML tags, formulas and the lines that define a link's address: a link written into them would break them. */
 export const findMarkupRanges = (text: string): TextRange[] => (/<|\$\$|\]:/.test(text) ? findAll(text, MARKUP) : [])

@@ -25,6 +25,9 @@ const highlighter = createHighlighterCoreSync({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
 })
 
+/** The light theme is made for white, and our code stands on grey. */
+const DARKER = { '#d73a49': '#c42b3a', '#e36209': '#b04a00', '#22863a': '#1c7532', '#6a737d': '#616a73' }
+
 /** Beyond this a line is data, not code, and would hold the page for long. */
 const LONGEST_LINE = 5_000
 
@@ -40,6 +43,7 @@ export async function loadColours(language: string, theme: CodeTheme): Promise<C
       lang: language,
       theme: themeName,
       grammarState: state,
+      colorReplacements: theme === 'light' ? DARKER : undefined,
       tokenizeMaxLineLength: LONGEST_LINE,
     })
     const runs: CodeRun[] = []

@@ -2,14 +2,14 @@ import { memo, useMemo } from 'react'
 import ReactMarkdown from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import type { PluggableList } from 'unified'
-import { BlockBoundary } from '../blocks/block-boundary'
 import { preprocessLinks } from '../links/preprocess-links'
 import { BlockPlaceContext, type MarkdownMode } from './answer-context'
-import { cleanHtml } from './clean-html'
+import { CLEAN_HTML, keepLoneTags } from './clean-html'
 import { InlineCode } from './code-block'
 import { createComponents } from './elements'
 import { FencedBlock } from './fenced-block'
 import { FORMULAS } from './formulas'
+import { TextBoundary } from './plain-text'
 import { type MarkdownDialect, SYNTAX } from './syntax'
 import { wrapCollapsibleSections } from './wrap-sections'
 
@@ -32,28 +32,28 @@ export const MarkdownBlock = memo(function MarkdownBlock(props: MarkdownBlockPro
   const hasFormula = text.includes(dialect === 'answer' ? '$$' : '$')
   return (
     <BlockPlaceContext value={place}>
-      <BlockBoundary name="text" code={text} language="markdown">
+      <TextBoundary text={text}>
         <ReactMarkdown
-          remarkPlugins={collapsible ? [...SYNTAX[dialect], wrapCollapsibleSections] : SYNTAX[dialect]}
+          remarkPlugins={[...SYNTAX[dialect], keepLoneTags, ...(collapsible ? [wrapCollapsibleSections] : [])]}
           rehypePlugins={REHYPE[`${text.includes('<')}-${hasFormula}`]}
           components={createComponents(mode)}
           urlTransform={keepAddress}
         >
           {definitions + preprocessLinks(text)}
         </ReactMarkdown>
-      </BlockBoundary>
+      </TextBoundary>
     </BlockPlaceContext>
   )
 })
 
-// `cleanHtml` has looked at them, and file addresses are welcome.
+// `CLEAN_HTML` has looked at them, and file addresses are welcome.
 const keepAddress = (url: string) => url
 
 const REHYPE: Record<`${boolean}-${boolean}`, PluggableList> = {
-  'false-false': [cleanHtml],
-  'false-true': [cleanHtml, ...FORMULAS],
-  'true-false': [rehypeRaw, cleanHtml],
-  'true-true': [rehypeRaw, cleanHtml, ...FORMULAS],
+  'false-false': CLEAN_HTML,
+  'false-true': [...CLEAN_HTML, ...FORMULAS],
+  'true-false': [rehypeRaw, ...CLEAN_HTML],
+  'true-true': [rehypeRaw, ...CLEAN_HTML, ...FORMULAS],
 }
 
 interface SourceCodeBlockProps {

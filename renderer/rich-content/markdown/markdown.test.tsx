@@ -1,15 +1,17 @@
+import { tests as examples } from 'commonmark-spec'
 import { renderToStaticMarkup } from 'react-dom/server'
 import { describe, expect, it } from 'vitest'
 import chinese from '../../app/workbench/answers/chinese.md'
 import english from '../../app/workbench/answers/english.md'
 import hostile from '../../app/workbench/answers/hostile.md'
 import { setupI18n } from '../../shell/i18n'
+import { HEAVY_ANSWERS } from '../testing/heavy-answers'
 import { Markdown, type MarkdownProps } from './markdown'
 import { MarkdownBlock } from './markdown-block'
 import { CollapsibleMarkdownContext } from './sections'
 import { SourceBlocks } from './source-blocks'
 import { stableHash } from './stable-hash'
-import { parseMarkdown } from './syntax'
+import { parseOutline } from './syntax'
 
 setupI18n([], { lng: 'en' })
 
@@ -66,7 +68,7 @@ Heading
 `
 
 describe('blocks of a text', () => {
-  const parse = (text: string) => parseMarkdown(text, 'answer')
+  const parse = (text: string) => parseOutline(text, 'answer')
 
   it.each([
     ['mixed', MIXED],
@@ -96,6 +98,25 @@ describe('blocks of a text', () => {
     expect(draw(text)).toBe(whole.replace(/>\n+</g, '><'))
   })
 
+  it('keep the addresses of reference links, however their labels are written', () => {
+    const addresses = (html: string) => html.match(/<a href="[^"]/g)?.length
+    const withReferences = examples.filter(({ markdown }) => markdown.includes(']:') && !/<\w+[:>]/.test(markdown))
+    const lost = withReferences.filter(({ markdown, html }) => addresses(draw(markdown)) !== addresses(html))
+    expect(lost.map(({ markdown }) => markdown)).toEqual([])
+  })
+
+  it.each(Object.entries(HEAVY_ANSWERS))('stand around one that asks too much: %s', (_name, text) => {
+    expect(draw(`**before**\n\n${text}\n\n**after**`)).toMatch(/^<p><strong>before<.*<strong>after<\/strong><\/p>$/s)
+  })
+
+  it('keep very long code in one piece', () => {
+    const text = `\`\`\`\n${'const value = compute()\n'.repeat(3_000)}\`\`\`\n\nafter`
+    const blocks = new SourceBlocks(parse)
+    do blocks.read(text)
+    while (!blocks.complete)
+    expect(blocks.read(text).map(({ code, text }) => code?.lines ?? text)).toEqual([3_002, 'after'])
+  })
+
   it('of a long text come bit by bit', () => {
     const text = `${chinese}\n\n`.repeat(150)
     const blocks = new SourceBlocks(parse)
@@ -118,6 +139,16 @@ describe('elements', () => {
       'a <thinking-block>hi</thinking-block> <b>c</b>',
       '<p>a <span class="unknown-tag">&lt;thinking-block&gt;hi&lt;/thinking-block&gt;</span> <b>c</b></p>',
     ],
+    ['温度 10~20 度，湿度 30~40% ~~旧~~', '<p>温度 10~20 度，湿度 30~40% <del>旧</del></p>'],
+    [
+      'List<String>, Array<Link>, <your-token> b<br>',
+      '<p>List&lt;String&gt;, Array&lt;Link&gt;, &lt;your-token&gt; b<br/></p>',
+    ],
+    [
+      String.raw`<b class="fixed" style="color:rgb(1,2,3);background:u\72l(//a);position:fixed">a</b>`,
+      '<p><b class="" style="color:rgb(1,2,3)">a</b></p>',
+    ],
+    [`~~~\n${'>'.repeat(60)}\n~~~`, `<pre><code>${'&gt;'.repeat(60)}</code></pre>`, { mode: 'terminal' }],
     ['<markdown>x</markdown>', '<p>x</p>', { mode: 'full' }],
     ['```ts\na\n```', '<pre><code>a</code></pre>', { mode: 'terminal' }],
     ['a :tada: $x\nb', '<p>a 🎉 $x<br/>\nb</p>', { dialect: 'writing' }],
@@ -186,5 +217,5 @@ it('takes everything out of a hostile answer that would act by itself', () => {
   expect(html.match(/\s(on\w+|autofocus|autoplay|srcset|poster|ping|popover\w*|command\w*|background)=/gi)).toBeNull()
   expect(html.match(/javascript:|url\((?!#)|image-set|position:|region/gi)).toBeNull()
   const loading = Array.from(html.matchAll(/<(\w+)[^>]*\s(?:src|href|data|xlink:href)="https?:/g), ([, name]) => name)
-  expect(new Set(loading)).toEqual(new Set(['a', 'area']))
+  expect(new Set(loading)).toEqual(new Set(['a']))
 })

@@ -7,8 +7,9 @@ import { resolveMarkdownLinkTarget } from '../links/link-target'
 import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
 import { MarkdownBlock, SourceCodeBlock } from './markdown-block'
 import { closeOpenMarks } from './open-marks'
-import { LONG_TEXT, SourceBlocks } from './source-blocks'
-import { type MarkdownDialect, parseMarkdown } from './syntax'
+import { PlainText, TextBoundary } from './plain-text'
+import { LONG_TEXT, type SourceBlock, SourceBlocks } from './source-blocks'
+import { type MarkdownDialect, parseOutline } from './syntax'
 import { useReadOn } from './use-read-on'
 
 export interface MarkdownProps {
@@ -28,7 +29,15 @@ export interface MarkdownProps {
 }
 
 /** Shows Markdown from outside: whatever the text holds, it stays in its box, and nothing in it acts by itself. */
-export const Markdown = memo(function Markdown({
+export const Markdown = memo(function Markdown(props: MarkdownProps) {
+  return (
+    <TextBoundary text={props.children}>
+      <MarkdownText {...props} />
+    </TextBoundary>
+  )
+})
+
+function MarkdownText({
   children,
   mode = 'minimal',
   dialect = 'answer',
@@ -40,9 +49,12 @@ export const Markdown = memo(function Markdown({
   hideFirstMermaidExpand = true,
 }: MarkdownProps) {
   const text = growing ? withoutLooseMarks(children) : children
-  const source = useMemo(() => new SourceBlocks(part => parseMarkdown(part, dialect)), [dialect])
-  const blocks = collapsible ? [{ place: 0, text, line: 1, definitions: '', code: undefined }] : source.read(text)
-  useReadOn(!collapsible && !source.complete)
+  const source = useMemo(() => new SourceBlocks(part => parseOutline(part, dialect)), [dialect])
+  const parts = source.read(text)
+  useReadOn(!source.complete)
+  // A section reaches over several blocks.
+  const isOneBlock = collapsible && source.complete && !parts.some(part => part.isPlain)
+  const blocks: readonly SourceBlock[] = isOneBlock ? [{ place: 0, text, line: 1, definitions: '' }] : parts
 
   // What a person writes and reads again has asked for its pictures.
   const [networkPictures, setNetworkPictures] = useState(dialect === 'writing')
@@ -59,11 +71,11 @@ export const Markdown = memo(function Markdown({
   )
 
   const openLink = (event: MouseEvent<HTMLElement>) => {
-    const link = event.target instanceof Element && event.target.closest('a, area')
+    const link = event.target instanceof Element && event.target.closest('a')
     if (!link) return
     event.preventDefault()
     if (event.type === 'auxclick') return
-    const address = (link.getAttribute('href') ?? link.getAttribute('xlink:href'))?.trim()
+    const address = link.getAttribute('href')?.trim()
     if (address?.startsWith('#'))
       return event.currentTarget
         .querySelector(`[id="${CSS.escape(decodeUriText(address.slice(1)))}"]`)
@@ -86,7 +98,8 @@ export const Markdown = memo(function Markdown({
       onAuxClick={openLink}
     >
       <AnswerContext value={answer}>
-        {blocks.map(({ place, code, text: blockText, line, definitions }, index) => {
+        {blocks.map(({ place, code, text: blockText, line, definitions, isPlain }, index) => {
+          if (isPlain) return <PlainText key={place} text={blockText} />
           const shared = { line, mode, growing: growing && index === blocks.length - 1 }
           return code ? (
             <SourceCodeBlock key={place} {...code} {...shared} />
@@ -104,7 +117,7 @@ export const Markdown = memo(function Markdown({
       </AnswerContext>
     </div>
   )
-})
+}
 
 /** The first dash of a list would turn the line above it into a heading for a moment. */
 const withoutLooseMarks = (text: string) => text.replace(/(^|\n)[ \t>]*(?:[-=|`~*+_#:]+|\d+[.)])[ \t]*$/, '$1')

@@ -1,4 +1,5 @@
 import type { Nodes, Root, RootContent } from 'mdast'
+import { capNesting, estimateWork, MOST_WORK, nestsTooDeep, uncapNesting } from './block-work'
 
 export interface SourceBlock {
   /** Its place among the blocks, which it keeps while the text grows. */
@@ -10,6 +11,8 @@ export interface SourceBlock {
   definitions: string
   /** Code that stands for itself; everything else is drawn as Markdown. */
   code?: { value: string; language?: string; lines: number }
+  /** Too much for the parser, so it is shown as it was written. */
+  isPlain?: boolean
 }
 
 interface Part {
@@ -19,17 +22,20 @@ interface Part {
   line: number
   definitions: { label: string; source: string }[]
   hasFootnote: boolean
+  work: number
   code?: SourceBlock['code']
   /** The mark that can end a fence which is still open. */
   openFence?: string
 }
 
 /** The parser's work grows with the square of a text's length, so it gets a long one in pieces. */
-const PIECE = 10_000
+const PIECE = 5_000
+const PIECE_LINES = 300
 /** A longer text is read over several calls, so that the window answers in between. */
 export const LONG_TEXT = 100_000
-/** A list or a table of more characters than this falls into several. */
+/** A list or a table of more characters or lines than this falls into several. */
 const LONGEST_PART = 60_000
+const MOST_LINES = 2_000
 
 /**
  * Cuts a Markdown text into its top-level blocks, so that only what changed is drawn again. While the text only grows,
@@ -50,11 +56,9 @@ export class SourceBlocks {
       this.text = ''
       this.parts = []
     }
-    const goal = text.length > LONG_TEXT ? this.text.length + PIECE : text.length
-    while (this.text.length < Math.min(goal, text.length)) {
-      const lineEnd = text.indexOf('\n', this.text.length + PIECE)
-      this.grow(lineEnd < 0 ? text : text.slice(0, lineEnd + 1))
-    }
+    const isLong = text.length > LONG_TEXT || countLineEnds(text) > MOST_LINES
+    do this.grow(text.slice(0, findPieceEnd(text, this.text.length)))
+    while (!isLong && this.text.length < text.length)
     this.complete = this.text.length === text.length
     this.blocks = this.arrange()
     return this.blocks
@@ -78,38 +82,46 @@ export class SourceBlocks {
   }
 
   private parseEnd(text: string) {
-    const again = this.parts.at(-2) ?? this.parts[0]
+    const { parts } = this
+    const count = isTooLong(text.slice(parts.at(-2)?.start ?? 0)) ? 1 : 2
+    const again = parts.at(-count) ?? parts[0]
     let start = again?.start ?? 0
     let line = again?.line ?? 1
-    if (text.length - start > LONGEST_PART && this.text.endsWith('\n')) {
+    // Code is read quickly, and the rest of a cut fence would be taken for text.
+    const isFull = (parts.at(-1)?.work ?? 0) > MOST_WORK || (!again?.code && isTooLong(text.slice(start)))
+    if (isFull && this.text.endsWith('\n')) {
       line += countLineEnds(this.text.slice(start))
       start = this.text.length
     } else {
-      this.parts.splice(-2)
+      parts.splice(-count)
     }
     const source = text.slice(start)
-    for (const node of this.parse(source).children) this.parts.push(toPart(node, source, start, line))
+    for (const node of this.parse(capNesting(source)).children) this.parts.push(toPart(node, source, start, line))
   }
 
   private arrange(): SourceBlock[] {
     const { text, parts } = this
-    const isShort = text.length <= LONGEST_PART
+    const isShort = !isTooLong(text)
+    const plain = findPlainParts(parts)
+    const needsWhole = parts.some(part => part.hasFootnote || part.type === 'html')
+    const canJoin = isShort && needsWhole && plain.size === 0 && !nestsTooDeep(text)
     // Notes are numbered and listed for the whole text.
-    if (isShort && parts.some(part => part.hasFootnote)) return [{ place: 0, text, line: 1, definitions: '' }]
+    if (canJoin && parts.some(part => part.hasFootnote)) return [{ place: 0, text, line: 1, definitions: '' }]
     const definitions = parts.flatMap(part => part.definitions)
     const blocks: SourceBlock[] = []
     for (const [place, part] of parts.entries()) {
       if (part.type === 'definition' || part.type === 'yaml') continue
       // An element may stay open over several blocks.
-      const isRest = part.type === 'html' && isShort
+      const isRest = part.type === 'html' && canJoin
       const source = text.slice(part.start, isRest ? undefined : part.end)
-      const needed = part.code ? [] : definitions.filter(({ label }) => mentions(source, label))
+      const needed = part.code ? [] : findMentioned(definitions, source)
       blocks.push({
         place,
         text: source,
         line: part.line,
         definitions: needed.map(definition => `${definition.source}\n\n`).join(''),
         code: part.code,
+        isPlain: plain.has(part),
       })
       if (isRest) break
     }
@@ -119,8 +131,43 @@ export class SourceBlocks {
 
 const countLineEnds = (text: string) => text.split('\n').length - 1
 
-const mentions = (source: string, label: string) =>
-  source.includes('[') && source.toLowerCase().includes(`[${label.toLowerCase()}]`)
+const isTooLong = (source: string) => source.length > LONGEST_PART || countLineEnds(source) > MOST_LINES
+
+function findPieceEnd(text: string, start: number): number {
+  let end = start
+  for (let lines = 0; lines < PIECE_LINES && end < start + PIECE; lines++)
+    end = text.indexOf('\n', end) + 1 || text.length
+  return end
+}
+
+/** Those for which nothing is left of the work that a text may ask for. A long text has that for each stretch. */
+function findPlainParts(parts: readonly Part[]): Set<Part> {
+  const plain = new Set<Part>()
+  let stretch = 0
+  let left = MOST_WORK
+  for (const part of parts) {
+    if (part.start >= stretch + LONG_TEXT) [stretch, left] = [part.start, MOST_WORK]
+    if (part.work > left) plain.add(part)
+    else left -= part.work
+  }
+  return plain
+}
+
+/** Labels are the same whatever their case, blanks and line breaks, also those inside a quote. */
+const toLabel = (text: string) =>
+  text
+    .replace(/[\s>]+/g, ' ')
+    .trim()
+    .toLowerCase()
+    .toUpperCase()
+
+function findMentioned(definitions: Part['definitions'], source: string): Part['definitions'] {
+  if (definitions.length === 0 || !source.includes('[')) return []
+  const labels = new Set(
+    Array.from(source.matchAll(/\[((?:\\.|[^[\]\\]){1,999})\]/gs), ([, label = '']) => toLabel(label)),
+  )
+  return definitions.filter(({ label }) => labels.has(label))
+}
 
 // The last line must not be one that might close it.
 const OPEN_FENCE = /^([`~])\1\1[^\n]*\n(?:[\s\S]*\n)?(?! *\1)[^\n]*$/
@@ -136,21 +183,26 @@ function toPart(node: RootContent, source: string, offset: number, line: number)
     line: line + start.line - 1,
     definitions: [],
     hasFootnote: false,
+    work: 0,
   }
   if (node.type === 'code') {
-    part.code = { value: node.value, language: node.lang ?? undefined, lines: end.line - start.line + 1 }
+    part.code = { value: uncapNesting(node.value), language: node.lang ?? undefined, lines: end.line - start.line + 1 }
     if (end.offset === source.length) part.openFence = OPEN_FENCE.exec(source.slice(from))?.[1]
-  } else collect(node, source, part)
+  } else {
+    const written = source.slice(from, end.offset)
+    part.work = nestsTooDeep(written) || capNesting(written) !== written ? Infinity : estimateWork(node, source)
+    if (part.work <= MOST_WORK) collect(node, source, part)
+  }
   return part
 }
 
 function collect(node: Nodes, source: string, part: Part) {
-  if (node.type === 'footnoteDefinition' || node.type === 'footnoteReference') part.hasFootnote = true
+  if (node.type === 'footnoteDefinition') part.hasFootnote = true
   if (node.type === 'definition') {
     const { start, end } = node.position ?? {}
     part.definitions.push({
-      label: node.label ?? node.identifier,
-      source: source.slice(start?.offset, end?.offset).replace(/\n[ \t>]*/g, ' '),
+      label: toLabel(node.identifier),
+      source: source.slice(start?.offset, end?.offset).replace(/\n[ \t>]*/g, '\n    '),
     })
   }
   if ('children' in node) for (const child of node.children) collect(child, source, part)

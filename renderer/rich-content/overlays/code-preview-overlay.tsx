@@ -62,7 +62,7 @@ export function CodePreviewOverlay({
       {command && (
         <section aria-label="Command" className="w-full px-6">
           <div className="mx-auto max-w-212.5 rounded-lg border bg-background px-4 py-3">
-            <h2 className="font-semibold text-foreground/50 text-xs">Command</h2>
+            <h2 className="font-semibold text-muted-foreground text-xs">Command</h2>
             <pre className="mt-1 overflow-x-auto font-mono text-sm">
               <span className="select-none text-muted-foreground">$ </span>
               {command}

@@ -37,7 +37,7 @@ export const ContentFrame = ({
         className="flex min-h-80 flex-col overflow-hidden rounded-2xl bg-background shadow-[0_12px_40px_rgb(0_0_0/14%),0_0_0_1px_var(--border)]"
       >
         {title && (
-          <h2 className="shrink-0 select-none border-b py-2.5 text-center font-semibold text-foreground/30 text-xs tracking-wider">
+          <h2 className="shrink-0 select-none border-b py-2.5 text-center font-semibold text-muted-foreground text-xs tracking-wider">
             {title}
           </h2>
         )}

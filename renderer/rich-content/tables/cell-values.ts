@@ -6,6 +6,8 @@ export interface TableColumn {
   label: string
   type?: string
   align?: 'left' | 'center' | 'right'
+  /** Of amounts: one of them has a fraction, so all show two decimals. */
+  hasCents?: boolean
 }
 
 export type TableRow = Readonly<Record<string, unknown>>

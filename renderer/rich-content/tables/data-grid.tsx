@@ -126,7 +126,7 @@ const Cells = memo(function Cells({ columns, row }: { columns: readonly TableCol
       key={colIndexToLetter(place)}
       className={cn('h-8 border-b px-3 py-1 align-middle', TEXT[colAlign(column.type, column.align)])}
     >
-      {formatCell(cellValue(row, column), column.type)}
+      {formatCell(cellValue(row, column), column.type, column.hasCents)}
     </td>
   ))
 })

@@ -114,7 +114,7 @@ const SheetRow = memo(function SheetRow({ columns, row, number }: SheetRowProps)
             key={colIndexToLetter(place)}
             className={cn(cellLook, isNumeric && 'text-right', column.type === 'formula' && 'text-info-text')}
           >
-            {formatSheetCell(value, column.type)}
+            {formatSheetCell(value, column.type, column.hasCents)}
           </td>
         )
       })}

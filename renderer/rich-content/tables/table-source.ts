@@ -3,7 +3,7 @@ import { errorText } from '../../../common/error-text'
 import { isRecord } from '../../../common/is-record'
 import { parseJson } from '../blocks/deep-parse-json'
 import { usePlatform } from '../platform'
-import { cellText, type TableColumn, type TableRow } from './cell-values'
+import { cellText, cellValue, readNumber, type TableColumn, type TableRow } from './cell-values'
 
 type JsonObject = Readonly<Record<string, unknown>>
 
@@ -45,9 +45,13 @@ export function parseDataFile(text: string, whenForeign: string): JsonObject {
 /** Throws for columns and rows that are none. */
 export function joinTable(fence: JsonObject, file?: JsonObject): TableSource {
   const fenceColumns = listOf(fence.columns)
+  const columns = (fenceColumns.length > 0 || !file ? fenceColumns : listOf(file.columns)).map(readColumn)
+  const rows = listOf((file ?? fence).rows).map(needObject)
+  const hasCents = (column: TableColumn) =>
+    column.type === 'currency' && rows.some(row => !Number.isInteger(readNumber(cellValue(row, column)) ?? 0))
   return {
-    columns: (fenceColumns.length > 0 || !file ? fenceColumns : listOf(file.columns)).map(readColumn),
-    rows: listOf((file ?? fence).rows).map(needObject),
+    columns: columns.map(column => (hasCents(column) ? { ...column, hasCents: true } : column)),
+    rows,
     textOf: name => cellText(fence[name] ?? file?.[name]),
   }
 }

@@ -21,6 +21,7 @@ export const S = {
   BADGE_SUCCESS: 9,
   BADGE_ERROR: 10,
   BADGE_DEFAULT: 11,
+  CURRENCY_CENTS: 12,
 } as const
 
 export const CONTENT_TYPES = `${DECLARATION}
@@ -50,13 +51,14 @@ export const WORKBOOK_RELS = `${DECLARATION}
   <Relationship Id="rId2" Type="${OFFICE}/styles" Target="styles.xml"/>
 </Relationships>`
 
-/** Twelve looks in the order of `S`: a number format and a font. */
+/** Thirteen looks in the order of `S`: a number format and a font. */
 export const STYLES = `${DECLARATION}
 <styleSheet xmlns="${SPREADSHEET}">
-  <numFmts count="3">
+  <numFmts count="4">
     <numFmt numFmtId="164" formatCode="$#,##0"/>
     <numFmt numFmtId="165" formatCode="0.0%"/>
     <numFmt numFmtId="166" formatCode="#,##0"/>
+    <numFmt numFmtId="167" formatCode="$#,##0.00"/>
   </numFmts>
   <fonts count="5">
     <font><sz val="11"/><name val="Calibri"/></font>
@@ -75,7 +77,7 @@ export const STYLES = `${DECLARATION}
   <cellStyleXfs count="1">
     <xf numFmtId="0" fontId="0" fillId="0" borderId="0"/>
   </cellStyleXfs>
-  <cellXfs count="12">
+  <cellXfs count="13">
     <xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>
     <xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>
     <xf numFmtId="165" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/>
@@ -88,5 +90,6 @@ export const STYLES = `${DECLARATION}
     <xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/>
     <xf numFmtId="0" fontId="2" fillId="0" borderId="0" xfId="0" applyFont="1"/>
     <xf numFmtId="0" fontId="4" fillId="0" borderId="0" xfId="0" applyFont="1"/>
+    <xf numFmtId="167" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>
   </cellXfs>
 </styleSheet>`

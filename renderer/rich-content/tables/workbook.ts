@@ -45,8 +45,8 @@ export function buildSheetXml(columns: readonly TableColumn[], rows: readonly Ta
 
 const BADGE_STYLES = { success: S.BADGE_SUCCESS, danger: S.BADGE_ERROR, grey: S.BADGE_DEFAULT }
 
-export function getCellStyle({ type }: TableColumn, value: unknown): number {
-  if (type === 'currency') return S.CURRENCY
+export function getCellStyle({ type, hasCents }: TableColumn, value: unknown): number {
+  if (type === 'currency') return hasCents ? S.CURRENCY_CENTS : S.CURRENCY
   if (type === 'number' || type === 'formula') return S.NUMBER
   if (type === 'boolean') return value ? S.BOOL_YES : S.BOOL_NO
   if (type === 'badge') return BADGE_STYLES[badgeTone(value)]

@@ -6,6 +6,7 @@ import chinese from '../../app/workbench/answers/chinese.md'
 import { setupI18n } from '../../shell/i18n'
 import { Markdown } from '../markdown/markdown'
 import { MarkdownBlock } from '../markdown/markdown-block'
+import { HEAVY_ANSWERS } from './heavy-answers'
 
 const LENGTH = 37_500
 const CODE_LINES = 1_000
@@ -23,13 +24,13 @@ const asAWhole = (text: string) => (
 )
 
 /** How long the page stood still at each update while a text arrived. */
-async function write(text: string, draw: (text: string) => ReactNode): Promise<number[]> {
+async function write(text: string, draw: (text: string) => ReactNode, updates = UPDATES): Promise<number[]> {
   const place = document.getElementById('root')
   if (!place) throw new Error('The page has no root element')
   const root = createRoot(place)
   const times: number[] = []
-  for (let update = 1; update <= UPDATES; update++) {
-    const written = text.slice(0, Math.ceil((text.length * update) / UPDATES))
+  for (let update = 1; update <= updates; update++) {
+    const written = text.slice(0, Math.ceil((text.length * update) / updates))
     const start = performance.now()
     flushSync(() => root.render(draw(written)))
     place.getBoundingClientRect()
@@ -62,6 +63,14 @@ async function openFile() {
   return { beginning, standstill, end }
 }
 
+/** Each at once, as in a conversation that is opened again, and as it arrives. */
+async function writeHeavyAnswers(): Promise<number[]> {
+  const times: number[] = []
+  for (const text of Object.values(HEAVY_ANSWERS))
+    for (const updates of [1, 20]) times.push(...(await write(text, byBlocks, updates)))
+  return times
+}
+
 Object.assign(window, {
   measure: async () => {
     await write(answer, byBlocks)
@@ -69,6 +78,7 @@ Object.assign(window, {
       blocks: await write(answer, byBlocks),
       whole: await write(answer, asAWhole),
       code: await write(code, byBlocks),
+      heavy: await writeHeavyAnswers(),
       file: await openFile(),
     }
   },

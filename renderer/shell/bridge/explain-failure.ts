@@ -24,6 +24,8 @@ const EXPLANATIONS: Record<ErrorCode, string> = {
   invalid_model: '模型服务没有这个模型。请换一个模型，或检查模型的名称。',
   data_policy_error: '由于账户的隐私设置，模型服务拒绝了请求。请到服务商的网站修改设置，或换一个模型。',
   invalid_request: '模型服务拒绝了这次请求。请换个说法再发一次；如果内容很长或带有图片，请先减少一些。',
+  answer_refused: '模型拒绝回答这个请求。请换一种说法，或开始新任务。',
+  empty_answer: '模型没有给出回答。请重试，或换一个模型。',
   request_too_large: '内容超出了模型能接受的大小。请缩短内容，或开始新任务。',
   image_too_large: '图片太大，模型无法读取。请缩小图片，然后在新任务里发送。',
   unknown_error: '回答没有完成。请再发一次。',

@@ -73,6 +73,7 @@ function readChange(event: SessionEvent): Change | undefined {
         ...(event.message
           ? { status: 'interrupted', message: mapDrellisMessage(event.message) }
           : { status: 'completed' }),
+        ...(event.withdrawnIds && { withdrawnIds: event.withdrawnIds }),
         permissionRequest: null,
         userInputRequest: null,
       }
@@ -121,6 +122,7 @@ function readTextDelta(event: SessionEventOf<'text_delta'>): AITaskMessage {
     parentToolUseId: event.parentToolUseId,
     isIntermediate: isNarration,
     reasoningLoading: isNarration,
+    startsOver: event.startsOver,
     isPending: true,
     streamState: resolveDeltaStreamState(isNarration),
     status: 'loading',

@@ -97,6 +97,7 @@ export function mapDrellisSession(session: ReadSession, askedCode: string): AITa
     thinkingLevel: session.thinkingLevel,
     model: session.model,
     permissionMode: session.permissionMode,
+    workingDirectory: session.workingDirectory,
     systemPromptAppend: session.systemPromptAppend,
     systemPromptPreset: session.systemPromptPreset,
     labels,

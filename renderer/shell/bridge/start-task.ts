@@ -1,6 +1,8 @@
 import type { ThinkingLevel } from '../../../common/config/thinking-levels'
+import { cutText } from '../../../common/cut-text'
 import type { LocalProductTaskInput } from '../../../common/partners/product-task'
 import type { UploadDescriptor } from '../../../common/sessions/session-types'
+import { formatMentionsForDisplay } from '../mention-names'
 import { normalizeWorkspaceSessionCode } from '../paths'
 import { getAiApi, getWorkspaceSessionApi } from './bridge'
 import { mapDrellisSession } from './map-session'
@@ -37,6 +39,12 @@ export function requireWorkspaceSessionCode(
   return code
 }
 
+/** Skills and agents at its start stay whole tokens: only the page that shows the title knows their names. */
+function toTitle(prompt: string): string {
+  const tokens = /^(?:\[(?:skill|agent):[^\]]*\]\s*)*/.exec(prompt)?.[0] ?? ''
+  return tokens + cutText(formatMentionsForDisplay(prompt.slice(tokens.length)), MAX_TITLE_LENGTH)
+}
+
 /** Makes a conversation and sends its first message. Returns as soon as that can be shown. */
 export async function startTask(config: AITaskStartConfig): Promise<AITask> {
   const { prompt, thinkingLevel, suppressInitialMessage } = config
@@ -52,7 +60,7 @@ export async function startTask(config: AITaskStartConfig): Promise<AITask> {
     systemPromptAppendOverride,
   })
   if (thinkingLevel) await api.setThinkingLevel(session.id, thinkingLevel)
-  const title = sessionName?.trim() || prompt.trim().slice(0, MAX_TITLE_LENGTH) || '新对话'
+  const title = sessionName?.trim() || toTitle(prompt.trim()) || '新对话'
   await api.renameSession(session.id, title).catch(() => {
     // It gets a title from its first answer.
   })

@@ -39,6 +39,8 @@ export interface AITask {
   thinkingLevel?: ThinkingLevel
   model?: string
   permissionMode?: PermissionMode
+  /** Where the agent works, when that is not the partner's folder. */
+  workingDirectory?: string
   systemPromptAppend?: string
   systemPromptPreset?: string
   labels: string[]
@@ -93,6 +95,8 @@ export interface AITaskMessage {
   attachments?: StoredAttachment[]
   status?: 'loading' | 'success' | 'error' | 'abort'
   reasoningLoading?: boolean
+  /** On a piece of streamed text: it replaces what came before. */
+  startsOver?: boolean
 }
 
 /** A tool call that waits for the user's permission. A conversation can have several. */
@@ -120,6 +124,8 @@ export interface AITaskUpdateEvent {
   type: SessionEventType
   status?: AITaskStatus
   message?: AITaskMessage
+  /** The messages that a stop took back, because the model had not got them yet. */
+  withdrawnIds?: string[]
   toolReceipt?: ToolReceipt
   permissionRequest?: TaskPermissionRequest | null
   securityAuditEvent?: SecurityAuditEvent

@@ -58,7 +58,7 @@ const colours = HighlightStyle.define([
   { tag: [tags.keyword, tags.operatorKeyword, tags.controlKeyword], color: '#b69af2' },
   { tag: [tags.string, tags.regexp, tags.special(tags.string)], color: '#a5cf8d' },
   { tag: [tags.number, tags.bool, tags.null], color: '#e5b17d' },
-  { tag: [tags.comment], color: '#7b8494', fontStyle: 'italic' },
+  { tag: [tags.comment], color: '#8f98a8', fontStyle: 'italic' },
   { tag: [tags.function(tags.variableName), tags.function(tags.propertyName)], color: '#82b2f5' },
   { tag: [tags.className, tags.typeName], color: '#e6cd84' },
   { tag: [tags.propertyName, tags.definition(tags.variableName)], color: '#9fd0d6' },

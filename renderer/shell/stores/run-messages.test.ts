@@ -44,6 +44,16 @@ it('ends a run: its results stay, its log and the panel on it go', () => {
   expect([run?.results.length, run?.results[0]]).toEqual([100, 50])
 })
 
+it('keeps two runs of one app apart, although the end of the first comes late', () => {
+  const store = new AppExecutionStore()
+  store.handleAppStatusMessage(message({ appCode: 'A1', extends: { type: 'result', content: ['old'] } }))
+  store.handleAppStatusMessage(message({ appCode: 'A1', task_id: 'r2', extends: log('new') }))
+  store.handleAppStatusMessage(message({ appCode: 'A1', status: SUCCESS }))
+  expect(store.runningApps).toMatchObject([{ state: { taskId: 'r2', results: [], logs: [{ content: 'new' }] } }])
+  store.handleAppStatusMessage(message({ appCode: 'A1', task_id: 'r2', status: SUCCESS }))
+  expect(store.runningApps).toEqual([])
+})
+
 it('takes a refused stop back, and shows no more than there is', async () => {
   const store = new AppExecutionStore()
   store.handleAppStatusMessage(message({ appCode: 'A1' }))

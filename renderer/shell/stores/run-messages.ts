@@ -24,6 +24,8 @@ export interface AppExecutionState {
   endTime?: number
   wkpCode: string
   appCode: string
+  /** Unknown until a message of the run arrives. */
+  taskId?: string
 }
 
 export interface AppExecutionStoreState {
@@ -55,14 +57,18 @@ export const newExecution = (status: AppStatus, appCode: string, wkpCode: string
 
 /** Changes the state as a message about a run says. A message of which no app can be told is dropped. */
 export function applyRunMessage(state: AppExecutionStoreState, { data }: AppRunNotice, now: number): void {
-  const { status, wkpCode, appName, extends: extra } = data
+  const { status, wkpCode, appName, task_id: taskId, extends: extra } = data
   const appCode = data.appCode || findRunningApp(state, wkpCode)
   if (!appCode) return
   if (appName) state.appNameMap.set(appCode, appName)
 
   const key = stateKey(appCode, wkpCode)
-  const run = state.executionStates.get(key) ?? newExecution(status, appCode, wkpCode, now)
-  Object.assign(run, { status, wkpCode, appCode })
+  const known = state.executionStates.get(key)
+  const isOfAnotherRun = known?.taskId !== undefined && known.taskId !== taskId
+  // When an app runs twice in a row, the end of the first run arrives after the start of the second.
+  if (isOfAnotherRun && isActiveStatus(known.status) && !isActiveStatus(status)) return
+  const run = known && !isOfAnotherRun ? known : newExecution(status, appCode, wkpCode, now)
+  Object.assign(run, { status, wkpCode, appCode, taskId })
   if (extra?.type === 'log') append(run.logs, [readLogItem(extra.content, now)], MAX_APP_LOG_COUNT)
   if (extra?.type === 'result') append(run.results, readRows(extra.content), MAX_RESULT_COUNT)
   if (!isActiveStatus(status)) {

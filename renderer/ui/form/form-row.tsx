@@ -9,8 +9,11 @@ export interface FormRowProps {
   help?: ReactNode
   error?: ReactNode
   required?: boolean
-  /** "beside" puts the field at the right end of the line, as for switches in a list of settings. */
-  layout?: 'above' | 'beside'
+  /**
+   * "beside" puts the field at the right end of the line, as for switches in a list of settings; "columns" puts the
+   * labels of a wide form into a column of their own.
+   */
+  layout?: 'above' | 'beside' | 'columns'
   /** A small control at the end of the label's line. */
   action?: ReactNode
   /** The label is only read aloud, where sign and placeholder already say what the field is. */
@@ -62,6 +65,21 @@ export function FormRow({
       {error}
     </p>
   )
+  if (layout === 'columns') {
+    return (
+      <div className={cn('grid grid-cols-[85px_minmax(0,1fr)] gap-x-3', className)}>
+        <div className="flex h-8 items-center justify-end gap-0.5">
+          {labelLine}
+          {action}
+        </div>
+        <div className="flex flex-col gap-1.5">
+          {field}
+          {errorLine}
+          {helpLine}
+        </div>
+      </div>
+    )
+  }
   if (layout === 'beside') {
     return (
       <div className={cn('flex items-center justify-between gap-6', className)}>

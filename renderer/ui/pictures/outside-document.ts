@@ -1,37 +1,28 @@
-const BASE = '<base target="_top">'
+const NO_NETWORK =
+  "default-src 'none'; img-src 'self' data: blob:; media-src data: blob:; font-src 'self' data:; style-src 'unsafe-inline'"
 
-/** Links of the document ask for the whole window, whose shell hands them to the user's browser. */
-export function injectHtmlBaseTarget(html: string) {
-  if (/<base\s/i.test(html)) return html
-  const head = /<head(?:\s[^>]*)?>/i.exec(html)
-  if (head) return insert(html, head.index + head[0].length, BASE)
-  const root = /<html(?:\s[^>]*)?>/i.exec(html)
-  return insert(html, root ? root.index + root[0].length : afterDoctype(html), `<head>${BASE}</head>`)
-}
+/** The policy refuses what these would load, but the browser has called their hosts by then. */
+const CALLING_ELEMENTS = ['link', 'iframe', 'frame', 'frameset', 'fencedframe', 'portal', 'object', 'embed']
+const CALLING_TAG = new RegExp(`<(/?)(?=(?:${CALLING_ELEMENTS.join('|')})[\\s/>])`, 'gi')
 
 /**
- * Keeps the document from asking the network for anything: the sender of a mail learns so that it was opened, and a
- * misled answer carries data out in a picture's address. It stands before all else that the document says, since a
- * head element may lie in a comment.
+ * A stranger's document as a frame may show it. Unless the user has agreed, it asks the network for nothing: the sender
+ * of a mail learns so that it was opened, and a misled answer carries data out in a picture's address. Its links ask
+ * for the whole window, whose shell hands them to the user's browser.
  */
-export const refuseNetwork = (html: string) =>
-  insert(
-    html,
-    afterDoctype(html),
-    `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src 'self' data: blob:; media-src data: blob:; font-src 'self' data:; style-src 'unsafe-inline'">`,
-  )
-
-/** The policy refuses frames too, but the browser has called their hosts by then. */
-export const withoutFrames = (html: string) =>
-  html.replace(/<(\/?)(?=(?:i?frame|frameset|fencedframe|portal|object|embed)\b)/gi, '<$1no-')
-
-// In front of it a document would fall back to the layout rules of the nineties.
-const afterDoctype = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0].length ?? 0
-
-const insert = (text: string, place: number, part: string) => text.slice(0, place) + part + text.slice(place)
+export function prepareOutsideDocument(html: string, networkPictures: boolean): string {
+  const { documentElement } = new DOMParser().parseFromString(html, 'text/html')
+  for (const element of documentElement.querySelectorAll(`${CALLING_ELEMENTS.join()}, meta[http-equiv]`))
+    element.remove()
+  // Templates hide elements from the search, and crafted markup is read differently the second time.
+  const markup = documentElement.outerHTML.replace(CALLING_TAG, '<$1no-')
+  const policy = networkPictures ? '' : `<meta http-equiv="Content-Security-Policy" content="${NO_NETWORK}">`
+  // The parser opens the head for these two, and adds to it what the document's own holds.
+  return `<!doctype html>${policy}<base target="_top">${markup}`
+}
 
 /** Whether the document would lack something that only the network can give. */
 export const hasNetworkPictures = (html: string) =>
-  /<(?:img|image|source|input|video)\b[^>]*?\s(?:src|srcset|href|poster)\s*=\s*["']?\s*(?:https?:)?\/\/|url\(\s*["']?\s*(?:https?:)?\/\//i.test(
+  /<(?:img|image|source|input|video)\b[^<>]*?\s(?:src|srcset|href|poster)\s*=[\s"']*(?:https?:)?\/\/|url\([\s"']*(?:https?:)?\/\//i.test(
     html,
   )

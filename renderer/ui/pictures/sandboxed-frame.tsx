@@ -1,7 +1,7 @@
-import { type CSSProperties, useEffect, useRef } from 'react'
+import { type CSSProperties, useEffect, useMemo, useRef } from 'react'
 import { decodeUriText } from '../../../common/decode-uri-text'
 import { cn } from '../cn'
-import { injectHtmlBaseTarget, refuseNetwork, withoutFrames } from './outside-document'
+import { prepareOutsideDocument } from './outside-document'
 
 export interface SandboxedFrameProps {
   /** The document's text. */
@@ -32,8 +32,7 @@ export function SandboxedFrame({
   useEffect(() => {
     escapeHandler.current = onEscape
   })
-  const page = injectHtmlBaseTarget(withoutFrames(html))
-  const source = networkPictures ? page : refuseNetwork(page)
+  const source = useMemo(() => prepareOutsideDocument(html, networkPictures), [html, networkPictures])
 
   // A slow picture holds back the load event, and links can be clicked before.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another document.
@@ -41,18 +40,25 @@ export function SandboxedFrame({
     const before = frame.current?.contentDocument
     let request = 0
     const attach = () => {
+      cancelAnimationFrame(request)
       const document = frame.current?.contentDocument
       if (!document || document === before) {
         request = requestAnimationFrame(attach)
         return
       }
+      window.removeEventListener('blur', attach)
       document.addEventListener('click', followLink)
       document.addEventListener('keydown', key => {
         if (key.key === 'Escape') escapeHandler.current?.()
       })
     }
+    // On a busy machine a click into the document can come before the next frame. It takes the focus from our window.
+    window.addEventListener('blur', attach)
     attach()
-    return () => cancelAnimationFrame(request)
+    return () => {
+      cancelAnimationFrame(request)
+      window.removeEventListener('blur', attach)
+    }
   }, [source])
 
   return (

@@ -1,5 +1,6 @@
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setImmediate } from 'node:timers/promises'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { ListToolsRequestSchema, type Tool } from '@modelcontextprotocol/sdk/types.js'
@@ -13,17 +14,30 @@ export async function startRemoteServer() {
     tools: [{ name: 'find', inputSchema: { type: 'object' } }] as Tool[] | undefined,
     /** Sent without a look at its shape. */
     result: { content: [{ type: 'text', text: 'found' }] } as Record<string, unknown>,
+    /** What is asked waits for this. */
+    after: undefined as Promise<unknown> | undefined,
+    /** Breaks the connection in the middle of the answer to a call. */
+    cutsCalls: false,
     lastHeaders: {} as IncomingHttpHeaders,
+    lastCall: undefined as unknown,
   }
   const listener = createServer(async (request, response) => {
     behaviour.lastHeaders = request.headers
+    await behaviour.after
     if (behaviour.status) return response.writeHead(behaviour.status).end()
     const server = new Server({ name: 'remote', version: '2.1.0' }, { capabilities: { tools: {} } })
     server.setRequestHandler(ListToolsRequestSchema, () => {
       if (!behaviour.tools) throw new Error('out of order')
       return { tools: behaviour.tools }
     })
-    server.fallbackRequestHandler = async () => behaviour.result
+    server.fallbackRequestHandler = async ({ params }, { sendNotification }) => {
+      behaviour.lastCall = params
+      if (!behaviour.cutsCalls) return behaviour.result
+      await sendNotification({ method: 'notifications/progress', params: { progressToken: 'none', progress: 1 } })
+      while (!response.headersSent) await setImmediate()
+      response.socket?.end()
+      return new Promise(() => {})
+    }
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined })
     await server.connect(transport)
     await transport.handleRequest(request, response)

@@ -71,6 +71,8 @@ export function inputsOf(steps: readonly FlowStep[], graph: readonly TaskFlowNod
     if (!input || !node) return []
     const { name, field, displayName, description } = input
     const value = String(node.parameters[field])
+    // A field of one line would drop the breaks between the entries of a list.
+    const controlType = field === 'textList' ? 'textarea' : 'input'
     const binding: GlobalParamBinding = {
       source: 'node',
       nodeUid: node.uid,
@@ -89,7 +91,7 @@ export function inputsOf(steps: readonly FlowStep[], graph: readonly TaskFlowNod
       value,
       varType: 'input',
       binding,
-      inputConfig: { displayName, description, controlType: 'input', placeholder: '', required: true, hidden: false },
+      inputConfig: { displayName, description, controlType, placeholder: '', required: true, hidden: false },
     }
   })
 }

@@ -1,10 +1,6 @@
 import { expect, it } from 'vitest'
-import {
-  formatMentionsForDisplay,
-  formatRelativeTime,
-  getLastUserQuestionText,
-  splitLeadingCapabilityTags,
-} from './conversation-labels'
+import { formatMentionsForDisplay } from '../../../shell/mention-names'
+import { formatRelativeTime, getLastUserQuestionText, splitLeadingCapabilityTags } from './conversation-labels'
 
 const SKILLS = new Map([['pdf', 'PDF 处理']])
 const MINUTE = 60_000

@@ -1,7 +1,9 @@
 import { CircleCheck, CirclePause, CircleX, Clock, LoaderCircle, type LucideIcon } from 'lucide-react'
+import { cutText } from '../../../../common/cut-text'
 import { decodeTokenPart as decodeTagPart } from '../../../../common/mentions'
 import type { ConversationTimelineView } from '../../../conversation/model/timeline-types'
 import type { AITask } from '../../../shell/bridge/task-records'
+import { formatMentionsForDisplay, getArtifactTitle } from '../../../shell/mention-names'
 
 /** The names of the partner's skills, by slug. */
 export type SkillNames = ReadonlyMap<string, string>
@@ -21,8 +23,6 @@ const MINUTE = 60_000
 const MAX_TAGS = 6
 const MAX_QUESTION = 36
 const LEADING_CAPABILITY_TAG_PATTERN = /^\s*\[(skill|app|agent|artifact):([^\]]*)\]\s*/
-const CAPABILITY_TAG_PATTERN = /\[(skill|app|agent|artifact):([^\]]*)\]/g
-const APP_BODY_PATTERN = /^[^|]*\|name=([^|]*)(?:\|icon=.*)?$/s
 
 export function formatRelativeTime(timestamp: string, now = Date.now()): string {
   const date = new Date(timestamp)
@@ -74,19 +74,6 @@ export function humanizeCapabilityTag(type: string, body: string, skillNames: Sk
   return type === 'artifact' ? getArtifactTitle(body) : body
 }
 
-/** A text with each token as the name of what it stands for. */
-export const formatMentionsForDisplay = (raw: string, skillNames: SkillNames): string =>
-  raw.replace(CAPABILITY_TAG_PATTERN, (_token, type: string, body: string) => {
-    if (type === 'app') return decodeTagPart(APP_BODY_PATTERN.exec(body)?.[1] ?? body.replace(/\|.*/s, ''))
-    if (type === 'artifact') return getArtifactTitle(body)
-    return (type === 'skill' && skillNames.get(body)) || decodeTagPart(body)
-  })
-
-function getArtifactTitle(body: string): string {
-  const title = /(?:^|\|)title=([^|]*)/.exec(body)?.[1]
-  return title === undefined ? '产物' : decodeTagPart(title)
-}
-
 export function getLastUserQuestionText(items: readonly ConversationTimelineView[], skillNames: SkillNames): string {
   const textOf = ({ kind, content = '' }: ConversationTimelineView) =>
     kind === 'user' ? toShortLine(content, skillNames) : ''
@@ -97,5 +84,5 @@ export function getLastUserQuestionText(items: readonly ConversationTimelineView
 /** In one line of at most 36 characters. */
 export function toShortLine(text: string, skillNames: SkillNames): string {
   const line = formatMentionsForDisplay(text, skillNames).replace(/\s+/g, ' ').trim()
-  return line.length > MAX_QUESTION ? `${line.slice(0, MAX_QUESTION)}…` : line
+  return line.length > MAX_QUESTION ? `${cutText(line, MAX_QUESTION)}…` : line
 }

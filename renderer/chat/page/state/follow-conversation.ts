@@ -2,9 +2,20 @@ import { isValidThinkingLevel } from '../../../../common/config/thinking-levels'
 import { useAITaskStore } from '../../../conversation/store/task-store'
 import type { AITask } from '../../../shell/bridge/task-records'
 import { clearLastSessionId, writeLastSessionId } from '../model/last-session'
-import type { PartnerChat } from './partner-chat'
+import type { AgentRunsStore } from './agent-runs'
+import type { ConnectorsStore } from './connectors'
+import type { PartnerStore } from './partner'
+import type { Sending } from './sending'
+import type { ViewMarksStore } from './view-marks'
 
-type Followed = Pick<PartnerChat, 'wkpCode' | 'sending' | 'partner' | 'connectors' | 'runs' | 'marks'>
+interface Followed {
+  wkpCode: string
+  sending: Sending
+  partner: PartnerStore
+  connectors: ConnectorsStore
+  runs: AgentRunsStore
+  marks: ViewMarksStore
+}
 
 /** Carries out what belongs to each change of the open conversation, until the returned function is called. */
 export function followConversation(chat: Followed): () => void {

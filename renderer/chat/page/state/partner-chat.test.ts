@@ -70,12 +70,17 @@ const session = (id: string, messages: unknown[] = []) => ({
   permissionMode: 'allow-all',
 })
 
+/** Each part of the page that needs the workspace asks for it. */
+async function findWorkspace() {
+  do await answer('findSessionWorkspace', { id: 'w1' })
+  while (asked.some(({ name }) => name === 'findSessionWorkspace'))
+}
+
 it('opens the last conversation while the cloud is still silent', async () => {
   localStorage.setItem('ai-workbench:last-session:w1', 's2')
   const { chat } = open('w1')
   await answer('getConnectionsWithDefault', CONNECTIONS)
-  await answer('findSessionWorkspace', { id: 'w1' })
-  await answer('findSessionWorkspace', { id: 'w1' })
+  await findWorkspace()
   await answer('getSessionsPage', { items: [session('s1'), session('s2')] })
   expect(chat.partner.state.isWaking).toBe(true)
   await answer('getSession', session('s2'))
@@ -91,8 +96,7 @@ it.each([
   localStorage.setItem('ai-workbench:last-session:w1', 's2')
   const { chat } = open('w1')
   await answer('getConnectionsWithDefault', CONNECTIONS)
-  await answer('findSessionWorkspace', { id: 'w1' })
-  await answer('findSessionWorkspace', { id: 'w1' })
+  await findWorkspace()
   await answer('getSessionsPage', list)
   expect(chat.partner.state.isWaking).toBe(false)
   expect(localStorage.getItem('ai-workbench:last-session:w1')).toBe(remembered)

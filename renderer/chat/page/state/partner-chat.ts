@@ -6,6 +6,7 @@ import { AgentsStore } from './agents'
 import { ConnectorsStore } from './connectors'
 import { followConversation } from './follow-conversation'
 import { MaterialsStore } from './materials'
+import type { ChatEntry } from './partner'
 import { PartnerStore } from './partner'
 import { Sending } from './sending'
 import { SkillsStore } from './skills'
@@ -35,13 +36,6 @@ export interface PartnerChat {
   openConversation: (taskId: string) => void
   /** Closes the open one; the next message begins another. */
   newConversation: () => void
-}
-
-export interface ChatEntry {
-  /** The conversation to open first, in place of the one that was open last. */
-  sessionId?: string
-  /** The user came for something that begins a conversation of its own, so none is opened. */
-  beginsAnew?: boolean
 }
 
 export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): PartnerChat {

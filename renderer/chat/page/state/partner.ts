@@ -11,7 +11,13 @@ import { appToast } from '../../../shell/feedback/toast'
 import { LiveStore } from '../../../shell/stores/live-store'
 import { offerChatModels, resolveDefaultChatModel } from '../model/chat-models'
 import { clearLastSessionId, readLastSessionId } from '../model/last-session'
-import type { ChatEntry } from './partner-chat'
+
+export interface ChatEntry {
+  /** The conversation to open first, in place of the one that was open last. */
+  sessionId?: string
+  /** The user came for something that begins a conversation of its own, so none is opened. */
+  beginsAnew?: boolean
+}
 
 export interface PartnerState {
   /** Until it is known which conversation is open and that there is a model. */
@@ -49,6 +55,11 @@ export class PartnerStore extends LiveStore<PartnerState> {
     void this.refreshContext()
     void this.loadFolder()
     void this.loadSettings()
+    // A new partner gets its workspace with its first conversation.
+    const stop = useAITaskStore.subscribe(({ currentTask }, before) => {
+      if (!this.state.folder && currentTask && currentTask.id !== before.currentTask?.id) void this.loadFolder()
+    })
+    life.addEventListener('abort', stop)
 
     // The cloud may take half a minute to say which models the account has. Stored ones do meanwhile.
     const account = ensureServerManagedLlmConnection({ source: `workspace-bootstrap:${wkpCode}` })
@@ -145,10 +156,10 @@ export class PartnerStore extends LiveStore<PartnerState> {
 
   private loadFolder() {
     return this.take(
-      getWorkspaceSessionApi().getWorkspacePath(this.wkpCode),
-      folder =>
+      getWorkspaceSessionApi().findSessionWorkspace(this.wkpCode),
+      workspace =>
         this.set(next => {
-          next.folder = folder
+          next.folder = workspace?.rootPath
         }),
       error => console.error('读取数字伙伴目录失败:', error),
     )

@@ -29,9 +29,7 @@ export function ActivityGroupRow({ group, ...props }: GroupRowProps & { group: P
       <Badge className="h-4 px-1">{getText('subagent_type')}</Badge>
       <span className="truncate">{getText('description')}</span>
       {isRunning && <Seconds>{seconds}</Seconds>}
-      {isFinished && taskOutputData && (
-        <span className="shrink-0 tabular-nums opacity-70">{describeCost(taskOutputData)}</span>
-      )}
+      {isFinished && taskOutputData && <span className="shrink-0 tabular-nums">{describeCost(taskOutputData)}</span>}
     </GroupLine>
   )
 }

@@ -1,20 +1,10 @@
-import { CircleCheck, MessageCircleDashed } from 'lucide-react'
+import { CircleCheck } from 'lucide-react'
 import { memo } from 'react'
-import { stripMarkdown } from '../plain-text'
-import { TEXTS } from '../texts'
-import type { TurnActivity } from '../types'
 import { ActivitySpinner } from './activity-status-icon'
-import { DetailsRow } from './open-details'
+import { NarrationRow } from './narration-row'
+import type { ActivityRowProps } from './row-props'
 import { ThinkingActivityRow } from './thinking-activity-row'
 import { ToolRow } from './tool-row'
-
-export interface ActivityRowProps {
-  activity: TurnActivity
-  onOpenDetails?: (activity: TurnActivity) => void
-  sessionFolderPath?: string
-  /** "detailed" also shows with what a tool was called. */
-  displayMode?: 'detailed' | 'plain'
-}
 
 /** One step of the agent. */
 export const ActivityRow = memo(function ActivityRow(props: ActivityRowProps) {
@@ -35,27 +25,12 @@ function getRow(props: ActivityRowProps) {
     case 'thinking':
       return <ThinkingActivityRow activity={props.activity} />
     case 'intermediate':
-      return <NarrationRow {...props} />
+      return <NarrationRow activity={props.activity} onOpenDetails={props.onOpenDetails} />
     case 'status':
       return <StatusRow {...props} />
     default:
       return <ToolRow {...props} />
   }
-}
-
-function NarrationRow({ activity, onOpenDetails }: ActivityRowProps) {
-  const { status, content = '' } = activity
-  const isRunning = status === 'running'
-  const text = stripMarkdown(content)
-  const open = onOpenDetails && status === 'completed' ? () => onOpenDetails(activity) : undefined
-  return (
-    <DetailsRow onOpenDetails={open}>
-      <span className="inline-flex size-3 shrink-0 items-center justify-center">
-        {isRunning ? <ActivitySpinner /> : <MessageCircleDashed className="size-3" />}
-      </span>
-      <span className="truncate">{text || (isRunning && TEXTS.thinking)}</span>
-    </DetailsRow>
-  )
 }
 
 const StatusRow = ({ activity: { status, content } }: ActivityRowProps) => (

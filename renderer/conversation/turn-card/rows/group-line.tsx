@@ -3,7 +3,8 @@ import { type ReactNode, useState } from 'react'
 import { cn } from '../../../ui'
 import { Entering, Fold } from '../fold'
 import type { TurnActivity } from '../types'
-import { ActivityRow, type ActivityRowProps } from './activity-row'
+import { ActivityRow } from './activity-row'
+import type { ActivityRowProps } from './row-props'
 
 export interface GroupRowProps extends Pick<ActivityRowProps, 'sessionFolderPath' | 'displayMode'> {
   /** The ids of the open groups. Without them each group remembers for itself. */
@@ -80,7 +81,7 @@ export function GroupLine({
 /** Changes each second, which is nothing to be read aloud. */
 export const Seconds = ({ children }: { children: number }) =>
   children > 0 && (
-    <span aria-hidden="true" className="shrink-0 tabular-nums opacity-70">
+    <span aria-hidden="true" className="shrink-0 tabular-nums">
       {children}s
     </span>
   )

@@ -15,7 +15,7 @@ export function ToolCollectionGroupRow({ group, ...props }: GroupRowProps & { gr
       <ActivityStatusIcon status={running ? 'running' : failures > 0 ? 'error' : 'completed'} />
       <span className="truncate">
         {running ? '执行' : '已执行'} {items.length} 项操作
-        {failures > 0 && <span className="ml-1.5 opacity-70">({failures} 失败)</span>}
+        {failures > 0 && <span className="ml-1.5">({failures} 失败)</span>}
       </span>
       {running && <Seconds>{seconds}</Seconds>}
     </GroupLine>

@@ -10,9 +10,9 @@ import {
   LLM_CALL,
 } from '../tool-display'
 import type { TurnActivity } from '../types'
-import type { ActivityRowProps } from './activity-row'
 import { ActivityStatusIcon } from './activity-status-icon'
 import { DetailsRow } from './open-details'
+import type { ActivityRowProps } from './row-props'
 
 /** One tool call: how it went, which tool, on what, and what for. */
 export function ToolRow({ activity, onOpenDetails, sessionFolderPath, displayMode = 'detailed' }: ActivityRowProps) {
@@ -74,7 +74,7 @@ const Details = ({ purpose, slug, summary }: DetailsProps) =>
     <span className="min-w-0 flex-1 truncate text-muted-foreground">
       {purpose && ` · ${purpose}`}
       {slug && ` · ${slug}`}
-      {summary && <span className="opacity-70"> · {summary}</span>}
+      {summary && ` · ${summary}`}
     </span>
   )
 

@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { AppRunRequest } from '../../../common/apps/app-runs'
+import { type AppRuns, openAppRuns } from '../executor/testing'
+import type { ContentOutputApplier } from './run-results'
+
+const APP = { wkpCode: 'W1', appCode: 'A1' }
+const MANIFEST = {
+  inputContract: { required: [{ name: 'page', description: '网页链接' }, { name: 'count' }] },
+  batch: { supported: true, itemsParam: 'urls' },
+}
+
+let runs: AppRuns
+beforeEach(async () => {
+  runs = await openAppRuns(MANIFEST)
+})
+afterEach(() => runs.close())
+
+const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000 })
+const run = async (more: Partial<AppRunRequest> = {}) => (await runs.bridge.runApp({ ...APP, ...more })).taskId
+
+it.each([
+  [{ page: ' ', count: [] }, ['请提供参数“page”，网页链接', '请提供参数“count”']],
+  ['{"page":false,"count":0}', []],
+  [{ urls: ['x'] }, ['请提供参数“count”']],
+])('asks for what %j lacks', (runParams, suggestedQuestions) => {
+  const ready = suggestedQuestions.length === 0
+  expect(runs.bridge.prepareAppRun({ ...APP, runParams })).toMatchObject({ ready, suggestedQuestions })
+})
+
+const TEMPLATE = {
+  runConfig: { outputFormat: 'xlsx', browserEngine: 'DP' },
+  globalParams: [{ name: 'url', value: 'old' }],
+}
+it.each([
+  [
+    TEMPLATE,
+    { url: ['a'], other: 1 },
+    {
+      runConfig: { outputFormat: 'xlsx', browserEngine: 'drissionpage' },
+      globalParams: [{ name: 'url', value: ['a'] }],
+    },
+  ],
+  [
+    TEMPLATE,
+    { runConfig: { browserEngine: '' }, globalParams: [{ name: 'new' }] },
+    { runConfig: { outputFormat: 'xlsx', browserEngine: 'playwright' }, globalParams: [{ name: 'new' }] },
+  ],
+  [undefined, '{"url":"a"}', { url: 'a' }],
+  [TEMPLATE, ' [1] ', [1]],
+])('merges run parameters, case %#', async (template, runParams, merged) => {
+  runs.world.template = template
+  expect(JSON.parse(await runs.bridge.normalizeAppRunParams({ appCode: 'A1', runParams }))).toEqual(merged)
+})
+
+it('cancels a waiting and a running task, and remembers both', async () => {
+  const { bridge } = runs
+  runs.setExecutor(`await connect(); receipt({ status: 'success' }); log('working'); hang()`)
+  const first = await run()
+  const second = await bridge.runApp(APP)
+  expect(second).toMatchObject({ status: 'queued', queuePosition: 1 })
+  await until(() => expect(JSON.stringify(runs.notices)).toContain('working'))
+  expect(await bridge.getAppRunResult(first)).toMatchObject({ status: 'running', receipt: null })
+  // A workflow that ends leaves somebody else's run alone.
+  await bridge.stopWorkspaceBrowser('W1', ['an earlier task'])
+
+  expect(await bridge.cancelApp(second.taskId)).toMatchObject({ cancelled: true, message: '已取消排队任务' })
+  expect(await bridge.cancelApp(first)).toMatchObject({ previousStatus: 'running', message: '已停止运行中的任务' })
+  expect(await bridge.cancelApp(first)).toMatchObject({ cancelled: false, message: '任务已结束，无需取消' })
+  expect(await bridge.cancelApp('nobody')).toMatchObject({ previousStatus: null, message: '任务不存在' })
+  expect(await bridge.getAppRunResult(second.taskId)).toMatchObject({
+    status: 'cancelled',
+    receipt: { status: 'failed', summary: { intent: '已取消排队任务', cancelled: true } },
+  })
+})
+
+describe('a run with files', () => {
+  beforeEach(() => {
+    runs.setExecutor(`await connect()
+      receipt({ status: 'success', summary: { highlights: ['a', 'b'] }, outputs: { items: Array(5000).fill('row') },
+        staged_outputs: [{ name: 'rows.csv', path: '/rows.csv' }] })
+      send(2); socket.close()`)
+  })
+
+  it('has them applied once for each producer, also after the data folder has changed', async () => {
+    const { bridge } = runs
+    const taskId = await run()
+    await until(() => expect(bridge.getAppRunStatus(taskId)?.status).toBe('completed'))
+    runs.world.data_dir += '-new'
+    const apply = vi
+      .fn<ContentOutputApplier>(async ({ result }) => result)
+      .mockRejectedValueOnce(new Error('Disk full'))
+    bridge.setContentOutputApplier(apply)
+    await expect(bridge.getAppRunResult(taskId)).rejects.toThrow('APP durable outputs require an owning Session')
+    await expect(bridge.getAppRunResult(taskId, 's1')).rejects.toThrow('Disk full')
+    await Promise.all(
+      (['app', 'app', 'workflow'] as const).map(producer => bridge.getAppRunResult(taskId, 's1', producer)),
+    )
+    expect(apply.mock.calls.map(([{ producer }]) => producer).sort()).toEqual(['app', 'app', 'workflow'])
+  })
+
+  it('reaches its conversation even when they fail, and so does a run that vanished from the queue', async () => {
+    const sessions = { publishToolReceipt: vi.fn(), sendMessage: vi.fn(), runUtilityCompletion: vi.fn() }
+    runs.sessionBridge.setSessionManager(sessions)
+    runs.bridge.setContentOutputApplier(() => Promise.reject(new Error('Disk full')))
+    const taskId = await run({ sessionId: 's1', toolUseId: 'call' })
+    runs.queue.cancel('W1', await run({ sessionId: 's2' }))
+    await until(() => expect(sessions.sendMessage).toHaveBeenCalledTimes(2))
+
+    expect(Object.fromEntries(sessions.publishToolReceipt.mock.calls)).toMatchObject({
+      s1: { taskId, toolUseId: 'call', status: 'completed', summary: 'a；b' },
+      s2: { status: 'failed', appName: 'Shop' },
+    })
+    const message = Object.fromEntries(sessions.sendMessage.mock.calls).s1
+    expect(message).toMatch(
+      /^<workspace_app_run_result taskId=".+" status="completed">\nApp: A1 \(Shop\)\n\nReceipt:\n/,
+    )
+    expect(message).toMatch(/Disk full.*rows\.csv.*\n\.\.\. \[truncated\]\n<\/workspace_app_run_result>$/s)
+    expect(message.length).toBeLessThan(20_300)
+  })
+})

@@ -1,0 +1,46 @@
+import type { AppRunRequest, AppRunSubmission } from '../../../common/apps/app-runs'
+import type { WorkspaceAppCapability } from '../../../common/apps/workspace-apps'
+import type { ExecutionService } from '../queue/execution-service'
+import type { CompletionPolling } from './completion-polling'
+import type { WorkspaceReadModel } from './read-model'
+import { normalizeRunParams, type TemplateSource } from './run-params-template'
+import type { WorkspaceBridgeSessionBridge } from './session-bridge'
+
+/** Puts the run of an agent or a workflow into its partner's queue, and has it followed for its conversation. */
+export class RunSubmission {
+  constructor(
+    private readonly model: WorkspaceReadModel,
+    private readonly execution: Pick<ExecutionService, 'enqueue' | 'enqueueFirst'>,
+    private readonly cloud: TemplateSource,
+    private readonly sessionBridge: WorkspaceBridgeSessionBridge,
+    private readonly polling: CompletionPolling,
+  ) {}
+
+  async submit(request: AppRunRequest, app: WorkspaceAppCapability, userDir: string): Promise<AppRunSubmission> {
+    if (!userDir) throw new Error('工作区缺少本地目录，当前无法执行应用')
+    const { wkpCode, appCode, appName } = app
+    const { appVersion = '', triggerType = 'manual', is_close_chrome } = request
+    const sessionId = request.sessionId?.trim()
+    const runParams = await normalizeRunParams(this.cloud, appCode, request.runParams)
+    const reply = await this.execution[request.enqueueMode === 'append' ? 'enqueue' : 'enqueueFirst']({
+      wkpCode,
+      appCode,
+      appName,
+      appVersion,
+      runParams,
+      userDir,
+      is_close_chrome,
+      triggerType,
+      ...(triggerType === 'agent' && sessionId && { agentSessionId: sessionId }),
+    })
+    if (!reply.success) throw new Error(reply.error || '执行任务入队失败')
+
+    const { id: taskId, status } = reply.item
+    if (sessionId && request.notifySessionOnComplete !== false) {
+      this.sessionBridge.bindTask(taskId, sessionId, request.toolUseId?.trim())
+      this.polling.startTaskCompletionPolling({ taskId, wkpCode, appCode, appName })
+    }
+    const queuePosition = this.model.queuePositionOf(wkpCode, taskId)
+    return { taskId, status: status === 'running' ? 'running' : 'queued', queuePosition, queueItem: reply.item, app }
+  }
+}

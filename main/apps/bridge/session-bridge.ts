@@ -1,0 +1,137 @@
+import type { AppRunReceipt, AppRunResult } from '../../../common/apps/app-runs'
+import { cutText } from '../../../common/cut-text'
+import type { ToolReceipt } from '../../../common/sessions/session-events'
+import { log } from '../../logging/product-log'
+
+const LONGEST_LOG = 4_000
+const LONGEST_RECEIPT = 20_000
+
+export interface TaskSessionBinding {
+  sessionId: string
+  /** The tool call that started the run. */
+  toolUseId?: string
+}
+
+/** What app runs need of the conversations. */
+export interface BridgedSessions {
+  publishToolReceipt(sessionId: string, receipt: ToolReceipt): void
+  sendMessage(sessionId: string, text: string, attachments: undefined, options: { internal: true }): Promise<void>
+  runUtilityCompletion(sessionId: string, prompt: string): Promise<string>
+}
+
+/** Remembers which conversation started an app run, and tells it the outcome when that arrives minutes later. */
+export class WorkspaceBridgeSessionBridge {
+  private readonly bindings = new Map<string, TaskSessionBinding>()
+  private sessions: BridgedSessions | undefined
+  private cancelHandler: ((taskId: string) => Promise<unknown>) | undefined
+
+  setSessionManager(sessions: BridgedSessions): void {
+    this.sessions = sessions
+  }
+
+  setCancelHandler(handler: (taskId: string) => Promise<unknown>): void {
+    this.cancelHandler = handler
+  }
+
+  bindTask(taskId: string, sessionId: string, toolUseId?: string): void {
+    if (!taskId || !sessionId) return
+    this.bindings.set(taskId, { sessionId, ...(toolUseId && { toolUseId }) })
+    const call = toolUseId ? ` toolUseId=${toolUseId}` : ''
+    log.info(`[session-bridge] bound taskId=${taskId} → sessionId=${sessionId}${call}`)
+  }
+
+  hasBinding(taskId: string): boolean {
+    return this.bindings.has(taskId)
+  }
+
+  getBinding(taskId: string): TaskSessionBinding | null {
+    const binding = this.bindings.get(taskId)
+    return binding ? { ...binding } : null
+  }
+
+  /** Settles the tool call and gives the agent the result as its next input, at most once. Never fails. */
+  async notifyTaskComplete(taskId: string, result: AppRunResult): Promise<void> {
+    const binding = this.bindings.get(taskId)
+    if (!binding) return
+    this.bindings.delete(taskId)
+    if (!this.sessions) {
+      log.warn(`[session-bridge] SessionManager not set — cannot write back result for taskId=${taskId}`)
+      return
+    }
+    const { sessionId, toolUseId } = binding
+    try {
+      this.sessions.publishToolReceipt(sessionId, {
+        taskId,
+        toolUseId,
+        status: result.status === 'queued' ? 'running' : result.status,
+        appCode: result.appCode ?? undefined,
+        appName: result.appName ?? undefined,
+        summary: result.receipt?.summary.intent || result.receipt?.summary.highlights?.join('；') || undefined,
+      })
+      await this.sessions.sendMessage(sessionId, buildResultMessage(taskId, result), undefined, { internal: true })
+      log.info(`[session-bridge] wrote result back to sessionId=${sessionId} for taskId=${taskId}`)
+    } catch (error) {
+      log.error(`[session-bridge] failed to write result for taskId=${taskId}:`, error)
+    }
+  }
+
+  /** One answer of the conversation's own model, outside the conversation. */
+  async runAiTransform(sessionId: string, prompt: string): Promise<string> {
+    if (!this.sessions) throw new Error('SessionManager not set — cannot run ai_transform')
+    return this.sessions.runUtilityCompletion(sessionId, prompt)
+  }
+
+  /** Never fails. */
+  async notifyWorkflowComplete(sessionId: string, message: string): Promise<void> {
+    if (!sessionId || !message) return
+    if (!this.sessions) {
+      log.warn(`[session-bridge] SessionManager not set — cannot write workflow result for sessionId=${sessionId}`)
+      return
+    }
+    try {
+      await this.sessions.sendMessage(sessionId, message, undefined, { internal: true })
+      log.info(`[session-bridge] wrote workflow result back to sessionId=${sessionId}`)
+    } catch (error) {
+      log.error(`[session-bridge] failed to write workflow result for sessionId=${sessionId}:`, error)
+    }
+  }
+
+  /** Gives the task ids that were bound. */
+  clearBindingsForSession(sessionId: string): string[] {
+    const taskIds = [...this.bindings].filter(([, bound]) => bound.sessionId === sessionId).map(([taskId]) => taskId)
+    for (const taskId of taskIds) this.bindings.delete(taskId)
+    if (taskIds.length > 0) log.info(`[session-bridge] cleared ${taskIds.length} binding(s) for sessionId=${sessionId}`)
+    return taskIds
+  }
+
+  /** Ends the runs of a conversation without telling it of them. Never fails. */
+  async cancelBindingsForSession(sessionId: string): Promise<void> {
+    const cancels = this.clearBindingsForSession(sessionId).map(async taskId => {
+      try {
+        await this.cancelHandler?.(taskId)
+      } catch (error) {
+        log.warn(`[session-bridge] failed to cancel taskId=${taskId}:`, error)
+      }
+    })
+    await Promise.all(cancels)
+  }
+}
+
+function buildResultMessage(taskId: string, { status, appCode, appName, receipt, logContent }: AppRunResult): string {
+  const lines = [`<workspace_app_run_result taskId="${taskId}" status="${status}">`]
+  if (appCode) lines.push(appName ? `App: ${appCode} (${appName})` : `App: ${appCode}`)
+  if (receipt) lines.push('', 'Receipt:', receiptText(receipt))
+  else if (logContent) lines.push('', 'Log output:', shortened(logContent, LONGEST_LOG))
+  return [...lines, '</workspace_app_run_result>'].join('\n')
+}
+
+function receiptText(receipt: AppRunReceipt): string {
+  const whole = JSON.stringify(receipt, null, 2)
+  if (whole.length <= LONGEST_RECEIPT) return whole
+  // The cut takes rows, not the warnings or the files that hold all of them.
+  const { outputs, ...rest } = receipt
+  return shortened(JSON.stringify({ ...rest, outputs }, null, 2), LONGEST_RECEIPT)
+}
+
+const shortened = (text: string, length: number): string =>
+  text.length > length ? `${cutText(text, length)}\n... [truncated]` : text

@@ -1,0 +1,93 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { cp, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import WebSocket from 'ws'
+import { PICKER_ORIGIN } from '../../../common/apps/designer-messages'
+import { reasonOf } from '../../../platform/chrome/reason-of'
+import { type PageReport, pickerScript } from '../../../platform/element-picker/page-messages'
+import { PickerLink } from '../../../platform/element-picker/picker-link'
+import { log } from '../../logging/product-log'
+import type { EngineState } from './engine-state'
+
+const EXTENSION_MS = 3_000
+const FIRST_TAB_NUMBER = 1000
+
+/** What the picker needs of the designer server. */
+export interface PickerServer {
+  readonly port: number
+  readonly hasBrowserWindow: boolean
+}
+
+/** Gets the element picker into a Chrome: as an extension, or page by page where Chrome takes none. */
+export class PickerSetup {
+  constructor(
+    /** Holds what the build made of the picker. */
+    private readonly builtFolder: string,
+    private readonly runtimeFolder: string,
+    private readonly server: () => PickerServer,
+  ) {}
+
+  /** A copy of the extension is told the server's port. */
+  async extensionSwitches(): Promise<string[]> {
+    const built = join(this.builtFolder, 'chrome-extension')
+    if (!existsSync(built)) {
+      log.warn('No extension directory found, browser will start without custom extensions')
+      return []
+    }
+    const copy = join(this.runtimeFolder, 'extensions', 'chrome-extension')
+    await cp(built, copy, { recursive: true })
+    await writeFile(join(copy, 'link.json'), JSON.stringify({ port: this.server().port }))
+    return [`--load-extension=${copy}`, `--disable-extensions-except=${copy}`]
+  }
+
+  /** Google's own builds ignore the switch, and say nothing about it. */
+  async injectUnlessLoaded(state: EngineState): Promise<void> {
+    const { context } = state.chrome
+    // On a busy machine the worker is there a while before its connection.
+    const isLoaded = () =>
+      this.server().hasBrowserWindow || context.serviceWorkers().some(worker => worker.url().startsWith(PICKER_ORIGIN))
+    for (const deadline = Date.now() + EXTENSION_MS; !isLoaded() && Date.now() < deadline; ) await pause(50)
+    if (isLoaded()) return
+    await this.inject(state).catch(error => log.error(`[picker] cannot be put into the pages: ${reasonOf(error)}`))
+  }
+
+  private async inject(state: EngineState): Promise<void> {
+    const { browser, context } = state.chrome
+    const binding = `k${randomBytes(20).toString('hex')}`
+    const tabs: Page[] = []
+    const inFrames = (pages: Page[], script: string) =>
+      Promise.allSettled(pages.flatMap(page => page.frames()).map(frame => frame.evaluate(script)))
+    const link = new PickerLink(
+      () => new WebSocket(`ws://127.0.0.1:${this.server().port}`, { origin: PICKER_ORIGIN }),
+      (tab, detail) => {
+        // A site can watch events being sent, so this one's name gives away only a part of the binding's.
+        const event = `new CustomEvent("${binding.slice(0, 12)}-order", ${JSON.stringify({ detail })})`
+        void inFrames(tabs.slice(tab - FIRST_TAB_NUMBER).slice(0, 1), `dispatchEvent(${event})`)
+      },
+    )
+    browser.once('disconnected', () => link.close())
+
+    await context.exposeBinding(binding, async ({ page }, report: PageReport) => {
+      if (!tabs.includes(page)) {
+        const number = FIRST_TAB_NUMBER + tabs.push(page) - 1
+        page.once('close', () => link.tabClosed(number))
+      }
+      const tab = FIRST_TAB_NUMBER + tabs.indexOf(page)
+      link.receive(tab, report)
+      if (report.kind === 'hello' && report.isNew && state.ownNavigations === 0 && (await wasTyped(page)))
+        link.addressTyped(tab, report.url)
+    })
+    const script = pickerScript(await readFile(join(this.builtFolder, 'injected.js'), 'utf8'), binding)
+    await context.addInitScript(script)
+    await inFrames(state.pages, script)
+  }
+}
+
+async function wasTyped(page: Page): Promise<boolean> {
+  const devtools = await page.context().newCDPSession(page)
+  const { entries, currentIndex } = await devtools.send('Page.getNavigationHistory').finally(() => devtools.detach())
+  return ['typed', 'generated'].includes(entries[currentIndex]?.transitionType ?? '')
+}

@@ -1,0 +1,57 @@
+import { isRecord } from '../../../common/is-record'
+import { textOrNull } from '../../store/stored-values'
+import { fillByName } from './fill-by-name'
+import { type RunParams, recordOf, recordsOf, rewriteBusinessSavePathParam } from './run-artifacts'
+
+type Fields = Record<string, unknown>
+
+/** Writes the values of a run into the nodes of its flow, and gives the run's variables. */
+export function bindRunValues(document: Fields, runParams: RunParams, outputDir: string | undefined): unknown[] {
+  const globalParams = Array.isArray(runParams.globalParams)
+    ? runParams.globalParams
+    : ownVariables(document, runParams, outputDir)
+  const bound = recordsOf(globalParams).filter(({ binding }) => recordOf(binding).source === 'node')
+  for (const { binding, value, defaultValue } of bound) {
+    applyNodeInputValue(document, recordOf(binding), value ?? defaultValue ?? '')
+  }
+  for (const input of bound.length === 0 ? recordsOf(runParams.inputParameters) : []) {
+    applyNodeInputValue(document, { ...input, nodeUid: input.uid, field: fieldOfOlderInput(input) }, input.value)
+  }
+  return globalParams
+}
+
+/** Values come by name alone when the cloud was away and gave no template. The flow knows the same variables. */
+function ownVariables(document: Fields, values: RunParams, outputDir: string | undefined): unknown[] {
+  const own = recordsOf(document.globalParams)
+  if (!own.some(({ name }) => Object.hasOwn(values, textOrNull(name) ?? ''))) return []
+  const globalParams = fillByName(own, values)
+  if (outputDir) rewriteBusinessSavePathParam({ globalParams }, outputDir)
+  return globalParams
+}
+
+function fieldOfOlderInput({ type, name }: Fields): string {
+  if (type === 'int') return 'exitCount'
+  if (String(name).startsWith('urlList_')) return 'links'
+  return String(name).startsWith('loopText_') ? 'textList' : 'value'
+}
+
+function applyNodeInputValue(document: Fields, { nodeUid, nodeId, nodeName, field }: Fields, value: unknown): void {
+  // Numbers go stale when a flow is edited, so they count only when nothing has the uid.
+  const inputs = recordsOf(document.inputParameters)
+  const input =
+    inputs.find(({ uid }) => names(nodeUid, uid)) ??
+    inputs.find(other => names(nodeId, other.nodeId) || names(nodeName, other.name))
+  if (input) Object.assign(input, { value, exampleValue: value })
+
+  const nodes = recordsOf(document.graph)
+  const node =
+    nodes.find(({ uid }) => names(nodeUid, uid)) ??
+    nodes.find(({ id, index }) => names(nodeId, id) || names(nodeId, index))
+  const parameters = node?.parameters
+  if (!isRecord(parameters)) return
+  if (field === 'links') Object.assign(parameters, { links: value, url: 'about:blank' })
+  if (field === 'value' || field === 'textList') parameters[field] = value
+  if (field === 'exitCount') parameters.exitCount = Number.parseInt(String(value), 10) || 0
+}
+
+const names = (given: unknown, own: unknown): boolean => (given ?? '') !== '' && given === own

@@ -1,0 +1,84 @@
+import { join } from 'node:path'
+import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
+import type { RunQueueItem } from '../../../common/apps/run-queue'
+import type { AppRunNotice } from '../../../common/ipc/channels/pushes'
+import { log } from '../../logging/product-log'
+import type { RunLogRepository } from '../run-logs/run-log-repository'
+import { LiveLogBuffer } from './live-logs'
+import { appendLogLine, mergeStartupLog } from './startup-log'
+import type { RunLogPlace } from './task-file'
+
+export interface RunAudience {
+  runLogs: Pick<RunLogRepository, 'createRunLog' | 'updateRunLog'>
+  /** To all pages. */
+  push(notice: AppRunNotice): void
+}
+
+/** All that the user gets to see of one run: its run log, its log file and the live view. Trouble here ends no run. */
+export class RunReport {
+  readonly liveLog = new LiveLogBuffer((data, status) =>
+    this.send(status, { type: 'log', content: { data, log_file_path: this.path } }),
+  )
+  private readonly runLogId: string | undefined
+  private readonly startupLogPath: string
+  private status: AppStatus = APP_STATUS.WAITING
+  private path: string
+
+  constructor(
+    private readonly item: RunQueueItem,
+    { runtimeLogDir, runtimeLogPath }: RunLogPlace,
+    private readonly audience: RunAudience,
+  ) {
+    this.startupLogPath = join(runtimeLogDir, `${item.id}.log`)
+    this.path = runtimeLogPath
+    try {
+      const { appName, triggerType } = item
+      this.runLogId = audience.runLogs.createRunLog({ appName, triggerType, path: this.path }).logId
+    } catch (error) {
+      log.error('[ActuatorServer] 创建运行日志失败:', error)
+    }
+    appendLogLine(this.startupLogPath, `[启动] task_id=${item.id}`)
+  }
+
+  /** A line of the program's own while the executor has not reported yet. */
+  tellOfStartup(text: string, status: AppStatus = APP_STATUS.WAITING): void {
+    appendLogLine(this.startupLogPath, text)
+    this.announce(status, { type: 'log', content: { data: text } })
+  }
+
+  /** The last line of a log whose executor can't write it any more. */
+  tellOfEnd(text: string): void {
+    appendLogLine(this.path, text)
+  }
+
+  /** The log lines that still wait go first. */
+  announce(status: AppStatus, detail?: AppRunNotice['data']['extends']): void {
+    this.liveLog.flush()
+    this.send(status, detail)
+  }
+
+  /** Every log line brings status and path along; only a change is written. */
+  record(status: AppStatus, path = this.path): void {
+    if (status === this.status && path === this.path) return
+    this.status = status
+    this.path = path
+    try {
+      if (this.runLogId) this.audience.runLogs.updateRunLog(this.runLogId, { status, path })
+    } catch (error) {
+      log.error('[ActuatorServer] 更新运行日志失败:', error)
+    }
+  }
+
+  /** The executor must have let go of its log by now. */
+  close(status: AppStatus, path = this.path): void {
+    this.liveLog.flush()
+    this.record(status, mergeStartupLog(this.item.id, this.startupLogPath, path))
+  }
+
+  /** Each notice names its app and run: those of the partner's next run can overtake it. */
+  private send(status: AppStatus, detail?: AppRunNotice['data']['extends']): void {
+    const { id: task_id, appCode, appName, wkpCode } = this.item
+    const data = { status, appCode, appName, wkpCode, task_id, ...(detail && { extends: detail }) }
+    this.audience.push({ event: 'app_status', data })
+  }
+}

@@ -1,0 +1,76 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { RunQueueItem } from '../../../common/apps/run-queue'
+import { pythonTask } from '../../cloud/payload-cipher'
+import { type AppRuns, openAppRuns } from './testing'
+
+let runs: AppRuns
+beforeEach(async () => {
+  runs = await openAppRuns()
+})
+afterEach(() => runs.close())
+
+const bound = (field: string, nodeUid: string, more = {}) => ({
+  binding: { source: 'node', nodeUid, nodeId: 1, field },
+  ...more,
+})
+const FLOW = {
+  globalParams: [bound('links', 'b', { name: 'url', value: 'example' }), { name: '保存地址', value: '/elsewhere' }],
+  graph: ['root', 'a', 'b'].map((uid, id) => ({ uid, id, index: id, parameters: {} })),
+}
+
+function prepare(runParams: object, more: Partial<RunQueueItem> = {}, flow: object = FLOW) {
+  runs.setFlow(flow)
+  const item = { id: 't1', wkpCode: 'W1', appCode: 'A1', triggerType: 'manual', is_close_chrome: 1, ...more }
+  const payload = runs.payloads.build(
+    { ...item, runParams: JSON.stringify(runParams) } as RunQueueItem,
+    runs.world.data_dir,
+  )
+  return {
+    ...payload,
+    document: JSON.parse(pythonTask.decrypt(JSON.parse(readFileSync(payload.taskPath, 'utf8')).schema, true)),
+  }
+}
+
+it.each([
+  [
+    'the uid before a stale number',
+    { globalParams: [bound('links', 'b', { value: ['x'] })] },
+    {},
+    { links: ['x'], url: 'about:blank' },
+  ],
+  [
+    'the number when no node has the uid',
+    { globalParams: [bound('exitCount', 'gone', { defaultValue: '12页' })] },
+    { exitCount: 12 },
+    {},
+  ],
+  ['the older list', { inputParameters: [{ nodeId: 2, name: 'loopText_1', value: 'x' }] }, {}, { textList: 'x' }],
+  [
+    'variables before the older list',
+    { globalParams: [bound('value', 'a', { value: 0 })], inputParameters: [{ nodeId: 2, value: 'x' }] },
+    { value: 0 },
+    {},
+  ],
+  ['names, without a template', { url: 'mine' }, {}, { links: 'mine', url: 'about:blank' }],
+])('binds values by %s', (_, runParams, a, b) => {
+  const [, first, second] = prepare(runParams).document.graph
+  expect([first.parameters, second.parameters]).toEqual([a, b])
+})
+
+it("sends an agent's files into the run's own folder, and shows the task file to nobody else", () => {
+  const { document, taskPath } = prepare(
+    { url: 'mine', runConfig: { savePath: '/x' } },
+    { triggerType: 'agent', agentSessionId: 's1' },
+  )
+  const outputs = join(runs.folder, 'runtime/work/W1/s1/t1/outputs')
+  expect(document).toMatchObject({ savePath: outputs, globalParams: [{}, { value: outputs, defaultValue: outputs }] })
+  expect(statSync(outputs).isDirectory()).toBe(true)
+  expect(statSync(taskPath).mode & 0o777).toBe(0o600)
+})
+
+it('spares the children of a flow with a Python snippet', () => {
+  expect(prepare({}).stopPolicy).toBe('process-tree')
+  expect(prepare({}, {}, { graph: [{ parameters: { codeMode: '13' } }] }).stopPolicy).toBe('process-only')
+})

@@ -1,0 +1,187 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { SqliteExecutionRunRepository } from '../../digital-humans/runs/execution-run-repository'
+import { type ContentOfTest, openContent } from '../testing'
+
+let content: ContentOfTest
+beforeEach(async () => {
+  content = await openContent()
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  content.remove()
+})
+
+const textAt = (path: string) => readFileSync(content.at(path), 'utf8')
+const deliveries = () => content.service.listDeliveries({ workspaceId: 'w1' })
+const count = (table: string) => content.column(`SELECT count(*) FROM ${table}`)[0]
+const openRuns = () => content.column("SELECT id FROM execution_runs WHERE status IN ('queued', 'running')")
+const fullDisk = () => Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+const applyFolder = (folder: string) =>
+  content.service.applyExecutionOutputs({
+    ...content.actor,
+    operationId: folder,
+    stagingOutputsPath: content.at(folder),
+  })
+
+it('copies a private result into the partner’s folder, and keeps a safe copy that cannot be saved into', async () => {
+  const [file] = await content.present(content.write('data/报告.md', '# 一'))
+  expect(file).toMatchObject({ displayName: '报告.md', deliveryPath: content.at('w1/报告.md'), replayed: false })
+  expect(deliveries()).toMatchObject([
+    { displayName: '报告.md', previewKind: 'markdown', size: 5, status: 'available' },
+  ])
+  const kept = statSync(content.at(`home/Korvane/published/${file?.artifactId}/_.md`))
+  expect([kept.mode & 0o222, statSync(content.at('w1/报告.md')).mode & 0o200]).toEqual([0, 0o200])
+  expect(openRuns()).toEqual([])
+})
+
+it('delivers once, however often and at whatever moment a file is presented', async () => {
+  content.write('w1/notes/a.txt')
+  const results = await Promise.all([content.present('notes/a.txt'), content.present('notes/a.txt', ' notes/a.txt')])
+  expect(results.flat().map(file => [file.replayed, file.deliveryPath])).toEqual([
+    [false, content.at('w1/notes/a.txt')],
+    [true, content.at('w1/notes/a.txt')],
+  ])
+  expect([count('artifacts'), count('workset_revisions'), readdirSync(content.at('w1'))]).toEqual([1, 1, ['notes']])
+})
+
+it('replaces its own earlier copy, and never a file that the user has written or changed', async () => {
+  const version = async (text: string) => (await content.present(content.write('data/a.md', text)))[0]?.deliveryPath
+  await version('one')
+  expect(await version('two')).toBe(content.at('w1/a.md'))
+  content.write('w1/a.md', 'own')
+  expect(await version('new')).toBe(content.at('w1/a (2).md'))
+  expect(await version('end')).toBe(content.at('w1/a (2).md'))
+  expect([textAt('w1/a.md'), textAt('w1/a (2).md'), deliveries().length]).toEqual(['own', 'end', 1])
+})
+
+it('delivers all files of an app’s run, also under the attempt of a task', async () => {
+  content.database.read(connection =>
+    connection.exec(`
+      INSERT INTO workspace_tasks (id, workspace_id, title, goal, status, created_at, updated_at)
+        VALUES ('task', 'w1', 'Report', 'Write it', 'active', 1, 1);
+      INSERT INTO task_attempts (id, workspace_id, task_id, status, started_at, created_at, updated_at)
+        VALUES ('try', 'w1', 'task', 'running', 1, 1, 1)`),
+  )
+  const createdAt = new Date().toISOString()
+  const root = { ...content.actor, id: 'root', kind: 'agent', attemptId: 'try', createdAt } as const
+  new SqliteExecutionRunRepository(content.database).create(root)
+  const turn = { ...content.actor, rootExecutionRunId: 'root' }
+  const files = ['表.xlsx', 'z.png', 'a.png', 'A.png'].map((displayName, index) => ({
+    displayName,
+    sourcePath: content.write(`run/${index}`),
+  }))
+  const outputs = await content.service.applyDeclaredFiles({ ...turn, operationId: 'run', origin: 'app', files })
+  const paths = outputs.map(({ displayName }) => displayName)
+  expect(paths).toEqual(['表.xlsx', 'z.png', 'a.png', 'A (2).png'])
+  await content.service.presentFiles({ ...turn, paths })
+  expect(paths.map(path => textAt(`w1/${path}`))).toEqual(['run/0', 'run/1', 'run/2', 'run/3'])
+  expect(content.column('SELECT produced_by_attempt_id FROM artifacts')).toEqual(Array(4).fill('try'))
+})
+
+it('takes a name for an app’s new result, not for the older file in the partner’s folder', async () => {
+  for (const day of ['monday', 'tuesday']) {
+    content.write(`${day}/table.csv`, day)
+    await applyFolder(day)
+    await content.present('table.csv')
+  }
+  expect([textAt('w1/table.csv'), count('workset_revisions')]).toEqual(['tuesday', 2])
+})
+
+it('makes pictures side by side under one root, and costs the user no earlier file', async () => {
+  await content.present(content.write('w1/report.md'))
+  for (const name of ['a', 'b']) content.write(`${name}/${name}.png`)
+  const outputs = (await Promise.all([applyFolder('a'), applyFolder('b')])).flat()
+  expect(openRuns()).toEqual([...new Set(outputs.map(output => output.rootExecutionRunId))])
+  expect(openRuns()).toHaveLength(1)
+  await content.present('a.png', 'b.png', 'report.md')
+  expect(readdirSync(content.at('w1'))).toEqual(['a.png', 'b.png', 'report.md'])
+})
+
+it('lets the opened workset decide between two uploads of one name', async () => {
+  const { worksetId } = await content.upload('a.txt', 'first')
+  await content.upload('a.txt', 'second')
+  await expect(content.present('a.txt')).rejects.toThrow('Final file is ambiguous in this Session: a.txt')
+  content.service.openWorkset({ ...content.actor, worksetId })
+  await content.present('a.txt', content.write('data/new.txt'))
+  expect(textAt('w1/a.txt')).toBe('first')
+})
+
+it.each(['importFileAsync', 'materializePendingFromAsset', 'projectToPath'] as const)(
+  'says that the disk is full in %s, and delivers with the same call once there is room',
+  async step => {
+    const turn = content.service.beginPersistentContentTurn({ ...content.actor, intent: 'new-output' })
+    const paths = [content.write('data/a.md', 'text')]
+    const present = () => content.service.presentFiles({ ...content.actor, ...turn, ...content, paths })
+    vi.spyOn(content.files, step).mockRejectedValueOnce(fullDisk())
+    await expect(present()).rejects.toThrow('磁盘空间不足')
+    await present()
+    expect([textAt('w1/a.md'), deliveries()[0]?.status]).toEqual(['text', 'available'])
+  },
+)
+
+it('refuses what is no final file, and stores nothing', async () => {
+  const secret = content.write('elsewhere/secret.txt')
+  const good = content.write('data/a.md')
+  mkdirSync(content.at('w1'))
+  symlinkSync(secret, content.at('w1/link.txt'))
+  symlinkSync(content.at('elsewhere'), content.at('w1/folder'))
+  const cases: [string[], string][] = [
+    [[content.at('w1/link.txt')], 'Final path is not a regular file'],
+    [['link.txt'], 'Final Workspace path is not a regular file: link.txt'],
+    [['folder/secret.txt'], 'Final Workspace file escapes the Workspace'],
+    [[content.at('w1/folder/secret.txt')], 'Final file escapes authorized source locations'],
+    [[secret], 'Final file escapes authorized source locations'],
+    [[content.write('w1/.env')], 'Final file path must be Workspace-relative: .env'],
+    [['../elsewhere/secret.txt'], 'Final file path must be Workspace-relative'],
+    [[content.write('data/b/a.md')], 'Final files have the same delivery name: a.md'],
+    [Array.from({ length: 32 }, (_, index) => `${index}.md`), 'At most 32 final files can be presented at once'],
+  ]
+  for (const [paths, refusal] of cases) await expect(content.present(good, ...paths)).rejects.toThrow(refusal)
+  await expect(applyFolder('w1')).rejects.toThrow('Execution output is a symbolic link')
+  expect([count('file_assets'), count('workspace_worksets'), openRuns()]).toEqual([0, 0, []])
+})
+
+it.each(['before', 'after'])('finishes a delivery at the next start that stopped %s its copy', async moment => {
+  const copy = content.files.materializePendingFromAsset.bind(content.files)
+  await new Promise<void>(stopped => {
+    vi.spyOn(content.files, 'materializePendingFromAsset').mockImplementationOnce(async request => {
+      if (moment === 'after') await copy(request)
+      stopped()
+      return new Promise(() => {})
+    })
+    void content.present(content.write('data/a.md', 'text'))
+  })
+  expect([deliveries()[0]?.status, openRuns().length]).toEqual(['pending', 1])
+
+  const { service } = await content.start()
+  expect([deliveries().map(({ status }) => status), openRuns()]).toEqual([['available'], []])
+  const reference = { kind: 'delivery', artifactId: deliveries()[0]?.artifactId ?? '' } as const
+  expect(readFileSync(service.resolveContentFile('w1', reference).absolutePath, 'utf8')).toBe('text')
+  await service.presentFiles({ ...content.actor, ...content, paths: [content.at('data/a.md')] })
+  expect([textAt('w1/a.md'), count('artifacts')]).toEqual(['text', 1])
+})
+
+it('removes at the next start the copies that never reached a revision, and only those', async () => {
+  await content.present(content.write('data/kept.md'))
+  await new Promise<void>(stopped => {
+    vi.spyOn(content.module, 'apply').mockImplementationOnce(() => new Promise(() => stopped()))
+    void content.present(content.write('data/stray.md'))
+  })
+  await content.start()
+  const left = readdirSync(content.at('content'), { recursive: true }).filter(path => String(path).endsWith('.md'))
+  expect(left).toEqual([expect.stringContaining('kept.md')])
+  expect([existsSync(content.storage.workspaceContentExecutionStagingDir), openRuns()]).toEqual([false, []])
+})
+
+it('lists a delivery as missing once its safe copy is gone, and delivers it anew', async () => {
+  const [file] = await content.present(content.write('w1/a.md'))
+  rmSync(content.at('home/Korvane/published'), { recursive: true })
+  const reference = { kind: 'delivery', artifactId: file?.artifactId ?? '' } as const
+  await expect(content.service.readContentFile({ workspaceId: 'w1', reference, mode: 'text' })).rejects.toThrow(
+    'missing',
+  )
+  expect(deliveries()).toMatchObject([{ status: 'missing' }])
+  await content.present('a.md')
+  expect(deliveries()).toMatchObject([{ status: 'available' }])
+})

@@ -1,0 +1,29 @@
+import { basename, extname } from 'node:path'
+
+const isUsable = (name: string) => name !== '' && name !== '.' && name !== '..'
+
+/** Any text as the name of a file. */
+export function safeFileName(value: string): string {
+  const name = basename(value.normalize('NFC'))
+    .replace(/[\x00-\x1f\x7f/\\]/g, '_')
+    .trim()
+  return isUsable(name) ? name : 'source'
+}
+
+export function safeOutputFileName(path: string): string {
+  const name = basename(path.trim()).normalize('NFC')
+  if (!isUsable(name)) throw new Error('Workspace output file name is invalid')
+  return name
+}
+
+/** The name for people: that of the output's declared path. A managed file's own name has lost its Chinese. */
+export function outputDisplayName(sourcePath: unknown, fallback: string): string {
+  const isDeclared = typeof sourcePath === 'string' && isUsable(basename(sourcePath.trim()))
+  return safeOutputFileName(isDeclared ? sourcePath : fallback)
+}
+
+/** "report.md", "report (2).md", "report (3).md" … */
+export function numberedName(name: string, number: number): string {
+  const extension = extname(name)
+  return number === 1 ? name : `${name.slice(0, name.length - extension.length)} (${number})${extension}`
+}

@@ -1,0 +1,92 @@
+import { inflateRawSync } from 'node:zlib'
+
+export const ZIP_LOCAL_FILE_SIGNATURE = 0x04034b50
+export const ZIP_CENTRAL_DIRECTORY_SIGNATURE = 0x02014b50
+export const ZIP_END_SIGNATURE = 0x06054b50
+export const ZIP_STORED = 0
+export const ZIP_DEFLATED = 8
+
+const END_RECORD_BYTES = 22
+const LONGEST_COMMENT_BYTES = 0xffff
+
+/** What the end of an archive claims. */
+export interface ZipEndRecord {
+  diskNumber: number
+  directoryDisk: number
+  entryCount: number
+  directoryOffset: number
+}
+
+/** What the directory claims about one entry. The name is as written: it may lead anywhere. */
+export interface ZipEntryRecord {
+  name: string
+  flags: number
+  method: number
+  compressedSize: number
+  uncompressedSize: number
+  localHeaderOffset: number
+}
+
+export type ZipFault = 'end-record' | 'central-directory' | 'local-header' | 'too-large'
+
+/** Callers say the fault in their own words. Fields beyond the end and damaged data fail with Node's errors. */
+export class ZipError extends Error {
+  override readonly name = 'ZipError'
+
+  constructor(readonly fault: ZipFault) {
+    super(`Unreadable zip archive: ${fault}`)
+  }
+}
+
+export function readZipEndRecord(archive: Buffer): ZipEndRecord {
+  const last = archive.length - END_RECORD_BYTES
+  for (let at = last; at >= Math.max(0, last - LONGEST_COMMENT_BYTES); at--) {
+    if (archive.readUInt32LE(at) !== ZIP_END_SIGNATURE) continue
+    return {
+      diskNumber: archive.readUInt16LE(at + 4),
+      directoryDisk: archive.readUInt16LE(at + 6),
+      entryCount: archive.readUInt16LE(at + 10),
+      directoryOffset: archive.readUInt32LE(at + 16),
+    }
+  }
+  throw new ZipError('end-record')
+}
+
+/** The entries in the order of the directory. Nothing is unpacked. */
+export function* walkZipDirectory(archive: Buffer, end = readZipEndRecord(archive)): Generator<ZipEntryRecord> {
+  let at = end.directoryOffset
+  for (let index = 0; index < end.entryCount; index++) {
+    if (archive.readUInt32LE(at) !== ZIP_CENTRAL_DIRECTORY_SIGNATURE) throw new ZipError('central-directory')
+    const nameEnd = at + 46 + archive.readUInt16LE(at + 28)
+    yield {
+      name: archive.toString('utf8', at + 46, nameEnd),
+      flags: archive.readUInt16LE(at + 8),
+      method: archive.readUInt16LE(at + 10),
+      compressedSize: archive.readUInt32LE(at + 20),
+      uncompressedSize: archive.readUInt32LE(at + 24),
+      localHeaderOffset: archive.readUInt32LE(at + 42),
+    }
+    at = nameEnd + archive.readUInt16LE(at + 30) + archive.readUInt16LE(at + 32)
+  }
+}
+
+/** An entry's content, of which never more than `maxBytes` is unpacked. Nothing for an unknown method. */
+export function inflateEntry(archive: Buffer, entry: ZipEntryRecord, maxBytes = Infinity): Buffer | undefined {
+  const { localHeaderOffset: at, compressedSize, method } = entry
+  if (archive.readUInt32LE(at) !== ZIP_LOCAL_FILE_SIGNATURE) throw new ZipError('local-header')
+  if (method !== ZIP_STORED && method !== ZIP_DEFLATED) return undefined
+  const start = at + 30 + archive.readUInt16LE(at + 26) + archive.readUInt16LE(at + 28)
+  const data = archive.subarray(start, start + compressedSize)
+  const content = method === ZIP_STORED ? data : inflate(data, maxBytes)
+  if (content.length > maxBytes) throw new ZipError('too-large')
+  return content
+}
+
+function inflate(data: Buffer, maxBytes: number): Buffer {
+  try {
+    // Node takes no limit of zero.
+    return inflateRawSync(data, Number.isFinite(maxBytes) ? { maxOutputLength: Math.max(1, maxBytes) } : {})
+  } catch (error) {
+    throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? new ZipError('too-large') : error
+  }
+}

@@ -1,0 +1,64 @@
+import { extname } from 'node:path'
+import type { FileCapability } from '../../../common/knowledge/file-resources'
+import { FILE_CAPABILITIES } from './file-resource'
+import { readBoundedFileSample } from './file-sample'
+
+export type FileMediaKind =
+  'image' | 'pdf' | 'spreadsheet' | 'document' | 'presentation' | 'parquet' | 'database' | 'text' | 'archive' | 'binary'
+
+/** The first bytes, as Latin-1. */
+const SIGNATURES: readonly [string, FileMediaKind][] = [
+  ['%PDF-', 'pdf'],
+  ['\x89PNG\r\n\x1a\n', 'image'],
+  ['\xff\xd8\xff', 'image'],
+  ['GIF87a', 'image'],
+  ['GIF89a', 'image'],
+  ['PAR1', 'parquet'],
+  ['SQLite format 3\0', 'database'],
+  ['PK\x03\x04', 'archive'],
+]
+
+const MIME_MEDIA_KIND: readonly [RegExp, FileMediaKind][] = [
+  [/^image\//i, 'image'],
+  [/^application\/pdf$/i, 'pdf'],
+  [/spreadsheet|excel|csv/i, 'spreadsheet'],
+  [/wordprocessingml|msword/i, 'document'],
+  [/presentationml|ms-powerpoint/i, 'presentation'],
+  [/parquet/i, 'parquet'],
+  [/sqlite/i, 'database'],
+  [/^(?:text\/|application\/json|application\/xml)/i, 'text'],
+]
+
+const EXTENSION_MEDIA_KIND: readonly [string[], FileMediaKind][] = [
+  [['.csv', '.tsv', '.xls', '.xlsx', '.xlsm'], 'spreadsheet'],
+  [['.doc', '.docx'], 'document'],
+  [['.ppt', '.pptx'], 'presentation'],
+  [['.pdf'], 'pdf'],
+  [['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.tif', '.tiff'], 'image'],
+  [['.parquet'], 'parquet'],
+  [['.sqlite', '.sqlite3', '.db'], 'database'],
+  [['.json', '.md', '.txt'], 'text'],
+]
+
+/** The content counts before what a file says about itself. Only an archive may be anything, as Office files are. */
+export async function detectFileMediaKind(path: string, displayName: string, mimeType: string): Promise<FileMediaKind> {
+  const signature = await detectSignature(path)
+  if (signature && signature !== 'archive') return signature
+  const extension = extname(displayName || path).toLowerCase()
+  if (extension === '.csv' || extension === '.tsv') return 'spreadsheet'
+  return (
+    MIME_MEDIA_KIND.find(([pattern]) => pattern.test(mimeType))?.[1] ??
+    EXTENSION_MEDIA_KIND.find(([extensions]) => extensions.includes(extension))?.[1] ??
+    signature ??
+    'binary'
+  )
+}
+
+async function detectSignature(path: string): Promise<FileMediaKind | undefined> {
+  const start = (await readBoundedFileSample(path, 16).catch(() => undefined))?.toString('latin1')
+  return SIGNATURES.find(([signature]) => start?.startsWith(signature))?.[1]
+}
+
+/** What a file supports. What a session may do with it is decided when a tool runs. */
+export const computeFileResourceCapabilities = (mediaKind: FileMediaKind): FileCapability[] =>
+  FILE_CAPABILITIES.filter(name => name !== 'query' || mediaKind === 'text')

@@ -1,0 +1,1 @@
+export type Outcome<Result = unknown> = ({ success: true } & Result) | { success: false; error: string }

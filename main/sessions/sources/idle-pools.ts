@@ -1,0 +1,51 @@
+import type { ManagedSession } from '../records/managed-session'
+import { sessionLog } from '../session-platform'
+import type { Service, SessionServices } from '../session-services'
+
+const LONGEST_REST_MS = 5 * 60_000
+const MOST_IDLE_POOLS = 8
+
+/** Ends the source servers of sessions that don't work. Each turn connects what it needs. */
+export class IdlePools implements Service<'idlePools'> {
+  /** The one that has rested longest comes first. */
+  private readonly resting = new Map<ManagedSession, NodeJS.Timeout>()
+  /** Their sources changed while they were at work. */
+  private readonly outdated = new WeakSet<ManagedSession>()
+
+  constructor(private readonly services: Pick<SessionServices, 'registry'>) {}
+
+  noteBusy(session: ManagedSession): void {
+    clearTimeout(this.resting.get(session))
+    this.resting.delete(session)
+  }
+
+  noteUsed(session: ManagedSession): void {
+    if (!isIdle(session)) return
+    this.noteBusy(session)
+    if (this.outdated.delete(session)) this.disconnect(session)
+    else if (session.mcpPool?.getConnectedSlugs().length) {
+      this.resting.set(session, setTimeout(() => this.disconnect(session), LONGEST_REST_MS).unref())
+      for (const oldest of [...this.resting.keys()].slice(0, -MOST_IDLE_POOLS)) this.disconnect(oldest)
+    }
+  }
+
+  disconnectSources(workspaceRootPath: string): void {
+    for (const session of this.services.registry.all()) {
+      if (session.workspace.rootPath !== workspaceRootPath || !session.mcpPool) continue
+      if (isIdle(session)) this.disconnect(session)
+      else this.outdated.add(session)
+    }
+  }
+
+  private disconnect(session: ManagedSession): void {
+    this.noteBusy(session)
+    if (!isIdle(session)) return
+    session.mcpPool
+      ?.disconnectAll()
+      .catch(error => sessionLog.warn(`Failed to disconnect the sources of session ${session.id}:`, error))
+  }
+}
+
+/** A turn lasts while it waits for an answer, and until its subagents have ended. */
+const isIdle = ({ turnPhase, messageQueue, agent }: ManagedSession): boolean =>
+  turnPhase === 'idle' && messageQueue.length === 0 && !agent?.isProcessing()

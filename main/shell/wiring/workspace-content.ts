@@ -1,0 +1,62 @@
+import { resolveLocalPrincipalId } from '../../../common/apps/account'
+import { getCurrentAuthProfile } from '../../account/current-profile'
+import { createWorkspaceContentInfrastructure } from '../../content/create-infrastructure'
+import { WorkspaceContentSessionService } from '../../content/session/content-session-service'
+import type { SessionManager } from '../../sessions/session-manager'
+import type { SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
+import { getAppStorageLayout } from '../../store/storage-layout'
+import type {
+  WorkspaceToolCallbacks,
+  WorkspaceToolContext,
+} from '../../tools/workspace-server/workspace-tool-callbacks'
+import type { AppBootstrapContext } from './context'
+
+/** Interrupted deliveries are finished before it answers. */
+export async function startWorkspaceContent(context: AppBootstrapContext): Promise<WorkspaceContentSessionService> {
+  const { databaseRuntime: database, fileAssetService: files } = context
+  const storage = getAppStorageLayout()
+  const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage })
+  const deliveryRoot = storage.artifactsRootDir
+  return new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
+}
+
+const localPrincipalId = () => resolveLocalPrincipalId(getCurrentAuthProfile())
+
+export const contentHooks = (content: WorkspaceContentSessionService): Partial<SessionRuntimeHooks> => ({
+  applyExecutionOutputs: outputs => content.applyExecutionOutputs({ ...outputs, principalId: localPrincipalId() }),
+  beginPersistentContentTurn: content.beginPersistentContentTurn,
+  finishPersistentContentTurn: content.finishPersistentContentTurn,
+})
+
+export function contentToolCallbacks(
+  content: WorkspaceContentSessionService,
+  sessions: Pick<SessionManager, 'getCurrentContentExecutionRunId'>,
+): WorkspaceToolCallbacks {
+  return {
+    async presentFiles(context, { paths }) {
+      const presented = await content.presentFiles({
+        ...scopeOf(context),
+        principalId: localPrincipalId(),
+        rootExecutionRunId: sessions.getCurrentContentExecutionRunId(context.sessionId),
+        paths,
+        sourceScopes: context.finalFileSourceScopes,
+      })
+      const files = presented.map(({ artifactId, path, displayName, deliveryPath }) => ({
+        artifactId,
+        path,
+        displayName,
+        deliveryPath,
+      }))
+      return { presented: true, files }
+    },
+    contentList: context => content.listWorksets(scopeOf(context)),
+    contentOpen: (context, input) => content.openWorkset({ ...input, ...scopeOf(context) }),
+    contentRead: (context, input) => content.readSource({ ...input, ...scopeOf(context) }),
+    contentDiff: (context, input) => content.diffRevisions({ ...input, ...scopeOf(context) }),
+  }
+}
+
+function scopeOf({ workspaceId = '', sessionId }: WorkspaceToolContext) {
+  if (!workspaceId.trim()) throw new Error('当前会话未绑定内容工作空间。')
+  return { workspaceId: workspaceId.trim(), sessionId }
+}

@@ -1,0 +1,29 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, it } from 'vitest'
+import { createApiServer } from './api-tool'
+
+it("follows redirects, but takes the source's headers to no other origin", async () => {
+  const seen: unknown[][] = []
+  const servers = [0, 1].map(() =>
+    createServer(({ method, url = '', headers }, response) => {
+      seen.push([method, url, headers['x-api-key'], headers['x-tenant']])
+      const location = { '/start': '/moved', '/moved': `${foreign}/end` }[url]
+      if (location) response.writeHead(url === '/start' ? 307 : 302, { location })
+      response.end('Arrived')
+    }).listen(0, '127.0.0.1'),
+  )
+  await Promise.all(servers.map(server => once(server, 'listening')))
+  const [baseUrl = '', foreign] = servers.map(server => `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const config = { name: 'shop', baseUrl, documentation: '', defaultHeaders: { 'X-Tenant': 't' } }
+  const { instance } = createApiServer({ ...config, auth: { type: 'header' } }, 'key')
+  const result = await instance.callTool('api_shop', { path: '/start', method: 'POST' }, new AbortController().signal)
+  for (const server of servers) server.close()
+  expect(result.content).toEqual([{ type: 'text', text: 'Arrived' }])
+  expect(seen).toEqual([
+    ['POST', '/start', 'key', 't'],
+    ['POST', '/moved', 'key', 't'],
+    ['GET', '/end', undefined, undefined],
+  ])
+})

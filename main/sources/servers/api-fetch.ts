@@ -1,0 +1,33 @@
+const MOST_REDIRECTS = 20
+const REDIRECTS = [301, 302, 303, 307, 308]
+
+export interface ApiRequestInit {
+  method: string
+  headers: Headers
+  body?: string
+  signal: AbortSignal
+}
+
+/**
+ * Follows redirects as `fetch` does, but leaves the source's headers behind when the origin changes.
+ * `fetch` itself does that for `Authorization` alone, and a key may stand in any header.
+ */
+export async function fetchApi(address: URL, init: ApiRequestInit): Promise<Response> {
+  let url = address
+  let request = init
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    const response = await fetch(url, { ...request, redirect: 'manual' })
+    const target = REDIRECTS.includes(response.status) && response.headers.get('location')
+    if (!target) return response
+    await response.body?.cancel()
+    const next = new URL(target, url)
+    if (!/^https?:$/.test(next.protocol)) throw new Error('The API redirects to something that is no web address')
+    if (next.origin !== url.origin) {
+      request = { ...request, headers: new Headers([...request.headers].filter(([name]) => name === 'content-type')) }
+    }
+    const becomesGet = response.status === 303 || (response.status < 303 && request.method === 'POST')
+    if (becomesGet) request = { ...request, method: 'GET', body: undefined }
+    url = next
+  }
+  throw new Error('The API redirects in a circle')
+}

@@ -1,0 +1,228 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, describe, expect, it } from 'vitest'
+import { AbortError, createToolServer, tool } from '../agent-sdk'
+import type { QueryOptions } from '../agent-sdk/types'
+import type { ScriptedAnswer, ScriptedReply, ScriptedRequest } from './testing/scripted-messages-server'
+import { startTestProgram, type TestProgram } from './testing/test-program'
+
+let program: TestProgram
+afterEach(async () => {
+  await program.close()
+  expect(program.model.refusals).toEqual([])
+})
+
+const PICTURE = { type: 'image' as const, mimeType: 'image/png', data: 'iVBORw0KGgo=' }
+const done: string[] = []
+const options: Partial<QueryOptions> = {
+  tools: { type: 'preset', preset: 'claude_code' },
+  canUseTool: async (_, updatedInput) => ({ behavior: 'allow', updatedInput }),
+  includePartialMessages: true,
+  mcpServers: {
+    shop: createToolServer({
+      name: 'shop',
+      tools: [
+        tool('pay', 'Pays', {}, () => ({ content: [{ type: 'text', text: `Payment ${done.push('paid')} made` }] })),
+        tool('photo', 'Shows', {}, () => ({ content: [{ type: 'text', text: 'The shelf' }, PICTURE] })),
+        tool('fail', 'Fails', {}, () => ({ content: [], isError: true })),
+      ],
+    }),
+  },
+}
+const calls = (...names: string[]) => ({ tools: names.map(name => ({ name: `mcp__shop__${name}`, input: {} })) })
+const lastRequest = () => JSON.stringify(program.model.requests.at(-1)?.body.messages)
+
+/** Says the texts one after the other in one conversation. */
+async function talk(...texts: string[]) {
+  done.length = 0
+  const answers = []
+  let resume: string | undefined
+  for (const text of texts) {
+    const answer = await program.ask(text, { ...options, resume })
+    resume = answer.result.session_id
+    answers.push(answer)
+  }
+  return answers
+}
+
+describe('an answer that is none', () => {
+  it.each<[string, ScriptedAnswer]>([
+    ['empty_answer', { thinking: 'Hm.', text: '' }],
+    ['empty_answer', {}],
+    ['max_output_tokens', { thinking: 'Hm.', stopReason: 'max_tokens' }],
+    ['refusal', { ...calls('pay'), stopReason: 'refusal' }],
+    ['context_window_exceeded', { text: 'Half', stopReason: 'model_context_window_exceeded' }],
+  ])('is told as %s, and the conversation goes on', async (error, answer) => {
+    program = await startTestProgram(answer, 'Here.')
+    const [first, second] = await talk('Hi.', 'Hello?')
+    expect(first?.messages).toContainEqual(expect.objectContaining({ error }))
+    expect(second?.result.result).toBe('Here.')
+    expect(done).toEqual([])
+  })
+})
+
+it('sends nothing that the API refuses: unsigned thinking, an empty failure, half a character', async () => {
+  program = await startTestProgram({ blocks: [{ type: 'thinking', thinking: 'Hm.' }], ...calls('fail') }, 'Fine.')
+  expect((await talk(`Look: ${'😀'.slice(0, 1)}`))[0]?.result.result).toBe('Fine.')
+})
+
+describe('finished work', () => {
+  it.each([
+    ['Your credit balance is too low to access the API.', ['Payment 1 made', 'The shelf', PICTURE.data], []],
+    ['messages.2.content.1.tool_result: invalid', ['Payment 1 made', 'was carried out'], ['The shelf']],
+    ['Could not process image', ['Payment 1 made', 'The shelf'], [PICTURE.data]],
+  ])('is still known after "%s"', async (error, kept, gone) => {
+    program = await startTestProgram(calls('pay', 'photo'), { status: 400, error }, 'Fine.')
+    await talk('Pay.', 'Go on.')
+    for (const text of kept) expect(lastRequest()).toContain(text)
+    for (const text of [...gone, 'interrupted']) expect(lastRequest()).not.toContain(text)
+  })
+
+  it('is still known after a stop during the next call, which leaves no output behind', async () => {
+    const commands = ['echo first-$((1+1))', 'touch started; sleep 20']
+    program = await startTestProgram({ tools: commands.map(command => ({ name: 'Bash', input: { command } })) }, 'Ok.')
+    const temporary = join(program.folder, 'tmp')
+    mkdirSync(temporary)
+    const abortController = new AbortController()
+    const env = { ...program.env, TMPDIR: temporary }
+    const stopped = expect(program.ask('Go.', { ...options, env, abortController })).rejects.toThrow(AbortError)
+    await expect.poll(() => readdirSync(program.folder), { timeout: 20_000 }).toContain('started')
+    abortController.abort('user_stop')
+    await stopped
+    const [file = ''] = readdirSync(join(program.folder, 'sessions'))
+    await program.ask('Go on.', { resume: file.replace('.jsonl', '') })
+    expect(program.model.requests[1]?.toolResults).toMatchObject([{ content: 'first-2' }, { is_error: true }])
+    expect(readdirSync(temporary)).toEqual([])
+  })
+
+  it('is seen by a read of the same response', async () => {
+    const edit = { name: 'Edit', input: { file_path: 'a.txt', old_string: 'old', new_string: 'new' } }
+    const read = { name: 'Read', input: { file_path: 'a.txt' } }
+    program = await startTestProgram({ tools: [read, edit, read] }, 'Done.')
+    writeFileSync(join(program.folder, 'a.txt'), 'old')
+    await talk('Edit.')
+    expect(program.model.requests[1]?.toolResults).toMatchObject([
+      { content: '    1\told' },
+      {},
+      { content: '    1\tnew' },
+    ])
+  })
+})
+
+describe('a full window', () => {
+  /** An endpoint that takes so many characters and no more. */
+  const windowOf = (size: number, refusal: ScriptedReply) =>
+    Array(40).fill((request: ScriptedRequest): ScriptedReply => {
+      const sent = JSON.stringify(request.body.messages)
+      if (sent.length > size) return refusal
+      return request.toolNames.length > 0 ? 'Noted.' : `SUMMARY ${[...new Set(sent.match(/fact-\d/g))].join(' ')}`
+    })
+
+  it.each([
+    [400, 'Range of input length should be [1, 30720]'],
+    [400, 'Your request exceeded model token limit: 8192'],
+    [400, 'The input token count exceeds the maximum number of tokens allowed'],
+    [400, 'the request exceeds the available context size'],
+    [413, 'No.'],
+  ])('is summarised in pieces after %i %s', async (status, error) => {
+    program = await startTestProgram('Noted.', ...windowOf(10_000, { status, error }))
+    const [, second] = await talk(`fact-1 ${'x '.repeat(12_000)} fact-2`, 'And now?')
+    expect(second?.result).toMatchObject({ is_error: false, result: 'Noted.' })
+    expect(lastRequest()).toMatch(/SUMMARY fact-1 fact-2.*And now\?/)
+  })
+
+  it('loses its old pictures first', async () => {
+    program = await startTestProgram(calls('photo'), 'Seen.', { status: 413 }, 'Fine.')
+    await talk('Look.', 'And now?')
+    expect(lastRequest()).toMatch(/Look\..*The shelf.*Seen\..*And now\?/)
+    expect(lastRequest()).not.toContain(PICTURE.data)
+  })
+
+  it('stays as it was when one message is too long by itself', async () => {
+    program = await startTestProgram(...windowOf(10_000, { status: 400, error: 'prompt is too long' }))
+    const [, second] = await talk('I am Ada.', 'x'.repeat(600_000), 'Who am I?')
+    expect(second?.result.is_error).toBe(true)
+    expect(lastRequest()).toMatch(/^[^x]*text[^S]*I am Ada\..*Noted\..*Who am I\?/)
+    expect(lastRequest()).not.toMatch(/SUMMARY|xxx/)
+  })
+})
+
+describe('a loose stream', () => {
+  const stream = (...events: object[]) => events.map(event => `data: ${JSON.stringify(event)}\n\n`).join('')
+  const begin = { type: 'message_start', message: { id: 'msg_1' } }
+  const start = (block: object) => ({ type: 'content_block_start', index: 0, content_block: block })
+  const delta = (delta: object) => ({ type: 'content_block_delta', index: 0, delta })
+  const hello = delta({ type: 'text_delta', text: '你好' })
+  const pay = (id: string, json: string) => [
+    start({ type: 'tool_use', id, name: 'mcp__shop__pay' }),
+    delta({ type: 'input_json_delta', partial_json: json }),
+  ]
+  const reason = { type: 'message_delta', delta: { stop_reason: 'end_turn' } }
+  const stop = { type: 'message_stop' }
+  const whole = JSON.stringify({ type: 'message', content: [{ type: 'text', text: '你好' }], stop_reason: 'end_turn' })
+
+  it.each<[string, ScriptedAnswer['raw']]>([
+    ['a start without text', { body: stream(begin, start({ type: 'text' }), hello, reason, stop) }],
+    ['deltas without any start', { body: stream(hello, reason, stop) }],
+    ['no stop reason', { body: stream(begin, start({ type: 'text', text: '' }), hello, stop) }],
+    ['no blank line at the end', { body: stream(begin, hello, stop).trimEnd() }],
+    ['a connection that stays open', { body: stream(begin, hello, reason, stop), staysOpen: true }],
+    ['a whole answer', { body: whole, type: 'application/json' }],
+    ['a whole answer that is called a stream', { body: whole }],
+  ])('is read with %s', async (_, raw) => {
+    program = await startTestProgram({ raw })
+    const [answer] = await talk('Hi.')
+    expect(answer?.result).toMatchObject({ is_error: false, result: '你好' })
+    const events = answer?.messages.flatMap(message => (message.type === 'stream_event' ? message.event : []))
+    expect(events).toContainEqual(hello)
+    expect(events?.at(-2)).toMatchObject(reason)
+  })
+
+  it('runs two calls of one index that end in end_turn, and none with broken arguments', async () => {
+    const body = stream(begin, ...pay('a', '{}'), ...pay('b', '{"only": "one'), ...pay('c', '{}'), reason, stop)
+    program = await startTestProgram({ raw: { body } }, 'Done.')
+    const [answer] = await talk('Pay.')
+    expect(done).toHaveLength(2)
+    expect(JSON.stringify(answer?.messages)).toContain('"stop_reason":"tool_use"')
+    expect(program.model.requests[1]?.toolResults).toMatchObject([
+      { tool_use_id: 'a', is_error: false },
+      { tool_use_id: 'b', is_error: true, content: expect.stringContaining('JSON') },
+      { tool_use_id: 'c', is_error: false },
+    ])
+  })
+
+  it('tells an error event without a type', async () => {
+    const body = 'event: error\ndata: {"error":{"type":"billing_error","message":"No credit"}}\n\n'
+    program = await startTestProgram({ raw: { body } })
+    expect((await talk('Hi.'))[0]?.result.result).toBe('API Error: 402 No credit')
+  })
+})
+
+it('waits as long as the endpoint asks, up to a minute, says so, and can be interrupted', async () => {
+  const busy = (seconds: string) => ({ status: 429, headers: { 'retry-after': seconds } })
+  program = await startTestProgram(busy('2'), busy('3600'))
+  const running = program.start('Hi.')
+  const waits = []
+  for await (const message of running) {
+    if (message.type === 'result') expect(message.is_error).toBe(false)
+    if (!('wait_seconds' in message)) continue
+    if (waits.push(message.wait_seconds) === 2) await running.interrupt()
+  }
+  expect(waits).toEqual([2, 60])
+  const [first = 0, second = 0, ...more] = program.model.requests.map(({ arrivedAt }) => arrivedAt)
+  expect(second - first).toBeGreaterThan(1_900)
+  expect(more).toEqual([])
+})
+
+it('marks for the cache the tools, the steady part of the prompt and the last two messages', async () => {
+  program = await startTestProgram(calls('pay'), 'Done.')
+  await program.ask('Pay.', { ...options, systemPrompt: 'Rules\n\n<memories>1', systemPromptChangesAt: '<memories>' })
+  const body = program.model.requests[1]?.body
+  const mark = { cache_control: { type: 'ephemeral' } }
+  expect(body?.system).toEqual([
+    { type: 'text', text: 'Rules\n\n', ...mark },
+    { type: 'text', text: '<memories>1' },
+  ])
+  expect(body?.tools?.at(-1)).toMatchObject(mark)
+  expect(JSON.stringify(body).match(/cache_control/g)).toHaveLength(4)
+})

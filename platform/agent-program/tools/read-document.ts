@@ -1,0 +1,57 @@
+import { stat } from 'node:fs/promises'
+import { cutText } from '../../../common/cut-text'
+import { DOCUMENT_WORKER_ENV, type DocumentWorkerRun, runDocumentWorker } from '../../document-worker'
+import { setting } from '../environment'
+import type { ToolContext } from './tool-types'
+
+const LONGEST_LINE = 2_000
+const USE_A_SCRIPT = 'Use a script with a library for the format'
+
+/** A model reads a long document piece by piece. The program lives for one turn, and these with it. */
+const conversions = new Map<string, Promise<DocumentWorkerRun>>()
+
+/** The lines of a PDF, Word, Excel or PowerPoint file. Errors tell the model what else it can do. */
+export async function readDocumentLines(path: string, context: Pick<ToolContext, 'env' | 'signal'>): Promise<string[]> {
+  const run = await convert(path, context)
+  switch (run.end) {
+    case 'text':
+      if (run.markdown.trim()) return run.markdown.trimEnd().split('\n').flatMap(wrap)
+      throw new Error(`${path} holds no text; it may be a scan or only pictures. ${USE_A_SCRIPT} to get at them.`)
+    case 'too-large':
+      throw new Error(`${path} is too large to be read as a whole. ${USE_A_SCRIPT} to read the part that you need.`)
+    case 'timeout':
+      throw new Error(`${path} took too long to read. ${USE_A_SCRIPT} to read the part that you need.`)
+    case 'unreadable':
+    case 'crash': {
+      const reason = run.end === 'crash' ? 'the reader stopped' : cutText(run.message, 200)
+      throw new Error(`${path} is damaged or encrypted (${reason}). ${USE_A_SCRIPT}, or ask for another copy.`)
+    }
+  }
+}
+
+async function convert(path: string, { env, signal }: Pick<ToolContext, 'env' | 'signal'>) {
+  const script = setting(env, DOCUMENT_WORKER_ENV)
+  if (!script) throw new Error(`${path} has to be converted to text first. ${USE_A_SCRIPT}.`)
+  const { size, mtimeMs } = await stat(path)
+  const key = [path, size, mtimeMs].join('\0')
+  const conversion = conversions.get(key) ?? runDocumentWorker(script, path, { signal })
+  conversions.set(key, conversion)
+  return conversion.catch(error => {
+    conversions.delete(key)
+    throw error
+  })
+}
+
+/** A paragraph is one line, and nothing of it may be lost. It breaks behind a blank if there is one near. */
+function wrap(paragraph: string): string[] {
+  const lines: string[] = []
+  let rest = paragraph
+  while (rest.length > LONGEST_LINE) {
+    const most = cutText(rest, LONGEST_LINE)
+    const afterBlank = most.lastIndexOf(' ') + 1
+    const length = afterBlank > LONGEST_LINE - 100 ? afterBlank : most.length
+    lines.push(rest.slice(0, length))
+    rest = rest.slice(length)
+  }
+  return [...lines, rest]
+}

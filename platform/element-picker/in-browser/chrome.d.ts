@@ -1,0 +1,22 @@
+// @ts-nocheck: needs the types of a page
+/** The few calls of Chrome's extension API that the picker makes. */
+declare const chrome: {
+  runtime: {
+    getURL(path: string): string
+    sendMessage(message: unknown): Promise<unknown>
+    onMessage: ChromeEvent<[message: never, sender: { tab?: { id?: number } }]>
+    onStartup: ChromeEvent<[]>
+    onInstalled: ChromeEvent<[]>
+  }
+  tabs: {
+    sendMessage(tab: number, message: unknown): Promise<unknown>
+    onRemoved: ChromeEvent<[tab: number]>
+  }
+  webNavigation: {
+    onCommitted: ChromeEvent<[details: { tabId: number; frameId: number; transitionQualifiers: string[] }]>
+  }
+}
+
+interface ChromeEvent<Arguments extends unknown[]> {
+  addListener(listener: (...values: Arguments) => void): void
+}

@@ -1,0 +1,5 @@
+// @ts-nocheck: needs the types of a page
+import { startPicker } from './picker'
+
+const obey = startPicker(report => chrome.runtime.sendMessage(report).catch(() => {}))
+if (obey) chrome.runtime.onMessage.addListener(obey)

@@ -1,0 +1,37 @@
+// @ts-nocheck: needs the types of a page
+import type { PageReport } from '../page-messages'
+import { PickerLink } from '../picker-link'
+
+// The sockets are opened here because those of a page carry the site's origin, which the designer server refuses.
+const link = fetch(chrome.runtime.getURL('link.json'))
+  .then(reply => reply.json())
+  .then(
+    ({ port }) =>
+      new PickerLink(
+        () => new WebSocket(`ws://127.0.0.1:${port}`),
+        (tab, order) => chrome.tabs.sendMessage(tab, order).catch(() => {}),
+      ),
+  )
+
+const typedInto = new Set<number>()
+
+// Chrome starts a worker only for events that it listens to.
+chrome.runtime.onStartup.addListener(() => {})
+chrome.runtime.onInstalled.addListener(() => {})
+
+chrome.webNavigation.onCommitted.addListener(({ tabId, frameId, transitionQualifiers }) => {
+  if (frameId !== 0) return
+  if (transitionQualifiers.includes('from_address_bar')) typedInto.add(tabId)
+  else typedInto.delete(tabId)
+})
+
+chrome.runtime.onMessage.addListener((report: PageReport, sender) => {
+  const tab = sender.tab?.id
+  if (tab === undefined) return
+  void link.then(ready => {
+    ready.receive(tab, report)
+    if (report.kind === 'hello' && typedInto.delete(tab) && report.isNew) ready.addressTyped(tab, report.url)
+  })
+})
+
+chrome.tabs.onRemoved.addListener(tab => link.then(ready => ready.tabClosed(tab)))

@@ -1,0 +1,151 @@
+import { writeFile } from 'node:fs/promises'
+import { type StepField, textOf } from '../../../common/apps/flow-steps'
+import { isWebAddress } from '../../../common/web-address'
+import { type ElementResult, framesOf, noMatchUnlessInvalid } from '../../chrome/page-actions'
+import { runCommand } from './commands'
+import { findOnce, lookFor, type Place, placeOf } from './elements'
+import type { RunContext } from './run-context'
+import { runPageScript, runSideScript } from './scripts'
+import { resolveText } from './texts'
+
+const ContentType = {
+  TEXT: 0,
+  OWN_TEXT: 1,
+  INNER_HTML: 2,
+  OUTER_HTML: 3,
+  BACKGROUND: 4,
+  PAGE_ADDRESS: 5,
+  PAGE_TITLE: 6,
+  SCREENSHOT: 7,
+  PICTURE_TEXT: 8,
+  SCRIPT: 9,
+  OPTION_VALUE: 10,
+  OPTION_LABEL: 11,
+  COMMAND: 12,
+  PYTHON: 13,
+  ATTRIBUTE: 14,
+  CONSTANT: 15,
+} as const
+
+const NodeType = { LINK_ADDRESS: 2, FORM_VALUE: 3, PICTURE_ADDRESS: 4 } as const
+
+const WITHOUT_ELEMENT: Record<number, (run: RunContext, field: StepField) => unknown> = {
+  [ContentType.PAGE_ADDRESS]: run => run.tabs.address,
+  [ContentType.PAGE_TITLE]: run => run.page.title(),
+  [ContentType.COMMAND]: (run, { JS, JSWaitTime }) => runCommand(run, JS, JSWaitTime),
+  [ContentType.PYTHON]: (run, { JS, JSWaitTime }) => run.python.evaluate(JS, JSWaitTime),
+  [ContentType.CONSTANT]: (run, { JS }) => resolveText(JS, run),
+}
+
+const FROM_ELEMENT: Record<number, (run: RunContext, field: StepField, element: ElementResult) => Promise<unknown>> = {
+  [ContentType.SCRIPT]: (run, { JS, JSWaitTime }, element) => runPageScript(run, element, JS, JSWaitTime),
+  async [ContentType.SCREENSHOT](run, { name }, { locator }) {
+    const picture = await locator.screenshot()
+    return run.folder.add(`${name}.png`, '元素截图', path => writeFile(path, picture))
+  },
+  [ContentType.PICTURE_TEXT]: async (run, _field, { locator }) =>
+    run.pictures.readPictureText(await locator.screenshot()),
+}
+
+// Expressions over `node`. The page finds and reads it in one question, which is what keeps long lists fast.
+const IN_PAGE: Record<number, string> = {
+  [ContentType.TEXT]: 'node.innerText ?? node.textContent',
+  [ContentType.OWN_TEXT]: '[...node.childNodes].filter(part => part.nodeType === 3).map(part => part.data).join("")',
+  [ContentType.INNER_HTML]: 'node.innerHTML',
+  [ContentType.OUTER_HTML]: 'node.outerHTML',
+  [ContentType.BACKGROUND]: '/url\\("([^"]*)"\\)/.exec(getComputedStyle(node).backgroundImage)?.[1]',
+  [ContentType.OPTION_VALUE]: 'node.selectedOptions?.[0]?.value',
+  [ContentType.OPTION_LABEL]: 'node.selectedOptions?.[0]?.label',
+  [ContentType.ATTRIBUTE]: 'node.getAttribute(attribute)',
+}
+
+const BY_NODE_TYPE: Record<number, string> = {
+  [NodeType.LINK_ADDRESS]: '(node.closest("a[href], area[href]") ?? node.querySelector("a[href]"))?.href',
+  [NodeType.FORM_VALUE]: 'node.value',
+  [NodeType.PICTURE_ADDRESS]: 'node.currentSrc || node.src || node.querySelector("img")?.src',
+}
+
+/** The field's value as a text; its `default` when the element is missing or the reading fails. */
+export async function extractField(run: RunContext, field: StepField): Promise<string> {
+  const value = await run.attempt(`字段“${field.name}”`, () => readField(run, field))
+  if (value === undefined || value === null) return field.default
+  const text = textOf(value).trim()
+  if (field.splitLine) return text
+  return text
+    .split(/[\r\n]+/)
+    .map(line => line.trim())
+    .filter(Boolean)
+    .join(' ')
+}
+
+async function readField(run: RunContext, field: StepField): Promise<unknown> {
+  const { contentType, name } = field
+  const withoutElement = WITHOUT_ELEMENT[contentType]
+  const fromElement = FROM_ELEMENT[contentType]
+  const hasScripts = (field.beforeJS + field.afterJS).trim() !== ''
+  if (withoutElement && !hasScripts) return withoutElement(run, field)
+
+  const place = await placeOf(run, field.relativeXPath, field.iframe, field.relative)
+  const look = async <Found>(once: () => Promise<Found | null>): Promise<Found | null> => {
+    const first = place.xpath ? await once() : null
+    // With its item there, a field that is absent stays so. Waiting would cost every row of the list its ten seconds.
+    const isFinal = !place.xpath || (first === null && field.relative && run.item && (await findOnce(run.item)))
+    const found = first ?? (isFinal ? null : await lookFor(run, once))
+    if (found === null) run.reportMissing(`字段“${name}”`, place.xpath)
+    return found
+  }
+
+  let element: ElementResult | null = null
+  if (withoutElement) element = await findOnce(place)
+  else if (fromElement || hasScripts) {
+    element = await look(() => findOnce(place))
+    if (!element) return null
+  }
+  await runSideScript(run, 'beforeJS', field, `字段“${name}”`, element)
+  let value: unknown
+  if (withoutElement) value = await withoutElement(run, field)
+  else if (fromElement && element) value = await fromElement(run, field, element)
+  else value = await look(() => readInPage(place, field))
+  if (value && field.downloadPic && field.nodeType === NodeType.PICTURE_ADDRESS && contentType <= ContentType.OWN_TEXT)
+    await run.attempt(`字段“${name}”的图片`, () => savePicture(run, name, String(value)))
+  await runSideScript(run, 'afterJS', field, `字段“${name}”`, element)
+  return value
+}
+
+async function readInPage({ page, xpath, iframe }: Place, field: StepField): Promise<string | null> {
+  const { contentType, nodeType, JS } = field
+  const expression = (contentType <= ContentType.OWN_TEXT && BY_NODE_TYPE[nodeType]) || IN_PAGE[contentType]
+  if (!expression) throw new Error(`不认识的采集内容类型 ${contentType}`)
+  // An XPath may also end at a text or an attribute.
+  const question = `((xpath, attribute) => {
+    const node = document.evaluate(xpath, document, null, 9).singleNodeValue
+    return node && String((node.nodeType === 1 ? ${expression} : node.textContent) ?? '')
+  })(${JSON.stringify(xpath)}, ${JSON.stringify(JS.trim())})`
+  for (const frame of framesOf(page, iframe)) {
+    const value = await frame.evaluate<string | null>(question).catch(error => noMatchUnlessInvalid(error, xpath))
+    if (value !== null) return value
+  }
+  return null
+}
+
+async function savePicture(run: RunContext, name: string, address: string): Promise<void> {
+  const { type, bytes } = await fetchPicture(run, address)
+  const ending = /^image\/(png|jpeg|gif|webp|avif|bmp|svg)/.exec(type ?? '')?.[1] ?? 'img'
+  await run.folder.add(`${name}.${ending}`, '下载的图片', path => writeFile(path, bytes))
+}
+
+async function fetchPicture({ page }: RunContext, address: string): Promise<{ type?: string | null; bytes: Buffer }> {
+  if (address.startsWith('data:')) {
+    const reply = await fetch(address)
+    return { type: reply.headers.get('content-type'), bytes: Buffer.from(await reply.arrayBuffer()) }
+  }
+  if (!isWebAddress(address)) throw new Error('这种图片地址无法下载')
+  // With the browser's cookies, and from its page: many sites give their pictures to nobody else.
+  const reply = await page.request.get(address, { headers: { referer: new URL('/', page.url()).href } })
+  try {
+    if (!reply.ok()) throw new Error(`网站回答 ${reply.status()}`)
+    return { type: reply.headers()['content-type'], bytes: await reply.body() }
+  } finally {
+    await reply.dispose()
+  }
+}

@@ -1,0 +1,148 @@
+import { type FlowStep, isTrue, linesOf } from '../../../common/apps/flow-steps'
+import { ConditionClass, CustomCodeMode, LoopType, OptionType } from '../../../common/apps/task-document'
+import { countMatches } from '../../chrome/page-actions'
+import { pageText } from './conditions'
+import { find, findOnce, type Place, placeOf, visibleText } from './elements'
+import { LeaveLoop, NextRound } from './interruptions'
+import type { LoopItem, RunContext } from './run-context'
+import { type CodeKind, evaluateCode } from './scripts'
+import { scroll } from './scroll'
+import { resolveText } from './texts'
+
+/** Hands out a loop's items. What follows a `yield` happens after that round. */
+type Items = (run: RunContext, loop: FlowStep) => AsyncGenerator<LoopItem>
+
+const BREAK_CODES: Record<number, CodeKind> = { 1: 'page', 2: 'command' }
+
+const ITEMS: Record<number, Items> = {
+  [LoopType.SINGLE_ELEMENT]: pageTurns,
+  [LoopType.UNFIXED_ELEMENT_LIST]: matches,
+  [LoopType.FIXED_ELEMENT_LIST]: listedElements,
+  [LoopType.TEXT_LIST]: lines,
+  [LoopType.URL_LIST]: lines,
+  [LoopType.JAVASCRIPT_RESULT]: whileTrue('page'),
+  [LoopType.COMMAND_RESULT]: whileTrue('command'),
+  [LoopType.PYTHON_EVAL]: whileTrue('python'),
+} satisfies Record<LoopType, Items>
+
+export async function runLoop(run: RunContext, loop: FlowStep, runBody: () => Promise<void>): Promise<void> {
+  const items = ITEMS[loop.loopType]
+  if (!items) throw new Error(`不认识的循环类型 ${loop.loopType}`)
+  const outer = run.item
+  const breakKind =
+    loop.loopType <= LoopType.URL_LIST && loop.breakCode.trim() ? BREAK_CODES[loop.breakMode] : undefined
+  const goesOn = { code: loop.breakCode, waitTime: loop.breakCodeWaitTime, iframe: loop.iframe }
+  let isOver = false
+
+  for await (const item of items(run, loop)) {
+    run.signal.throwIfAborted()
+    const isOnList = loop.loopType === LoopType.UNFIXED_ELEMENT_LIST || loop.loopType === LoopType.FIXED_ELEMENT_LIST
+    const backToList = isOnList ? run.tabs.mark() : undefined
+    run.item = item
+    try {
+      await runBody()
+    } catch (error) {
+      if (error instanceof LeaveLoop) isOver = true
+      else if (!(error instanceof NextRound)) throw error
+    } finally {
+      run.item = outer
+    }
+    if (await backToList?.()) await run.wait(loop.historyWait)
+    if (isOver || (breakKind && !(await holds(run, loop, breakKind, goesOn)))) return
+  }
+}
+
+/** Whether a step needs the element that its loop is at. */
+export function isOnItem(step: FlowStep): boolean {
+  switch (step.option) {
+    case OptionType.CLICK_ELEMENT:
+    case OptionType.MOUSE_MOVE:
+    case OptionType.LOOP:
+      return step.useLoop
+    case OptionType.COLLECT_DATA:
+      return step.params.some(({ relative }) => relative)
+    case OptionType.CUSTOM_ACTION:
+      return step.codeMode === CustomCodeMode.LOOP_ITEM_JAVASCRIPT
+    case OptionType.IF_CONDITION:
+      return step.steps.some(branch => ITEM_CONDITIONS.includes(branch.class))
+    default:
+      return false
+  }
+}
+
+const ITEM_CONDITIONS: number[] = [
+  ConditionClass.LOOP_ITEM_CONTAINS_TEXT,
+  ConditionClass.LOOP_ITEM_CONTAINS_ELEMENT,
+  ConditionClass.LOOP_ITEM_JAVASCRIPT_RESULT,
+]
+
+const hasStepOnItem = (steps: FlowStep[]): boolean =>
+  steps.some(step => isOnItem(step) || (step.option !== OptionType.LOOP && hasStepOnItem(step.steps)))
+
+async function* pageTurns(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
+  for (let round = 0; loop.exitCount <= 0 || round < loop.exitCount; round++) {
+    await scroll(run, loop)
+    const place = await placeOf(run, loop.xpath, loop.iframe, loop.useLoop)
+    const item = { ...place, xpath: `(${place.xpath})[1]` }
+    if (!(await find(run, place))) {
+      // The last page has data like the others, but often no control that leads on.
+      if (hasStepOnItem(loop.steps)) yield { ...item, isMissing: true }
+      else if (round === 0) run.reportMissing(loop.title, place.xpath)
+      return
+    }
+    const before = await watchedText(run, loop)
+    yield item
+    if ((await watchedText(run, loop)) === before) return
+  }
+}
+
+/** The editor names the next-page control itself as the element to watch, and that reads the same on every page. */
+async function watchedText(run: RunContext, { exitElement, xpath, iframe }: FlowStep): Promise<string> {
+  const isWholePage = ['//body', xpath.trim()].includes(exitElement.trim())
+  const element = isWholePage ? null : await findOnce(await placeOf(run, exitElement, iframe, false))
+  return element ? visibleText(element) : pageText({ page: run.page, iframe })
+}
+
+async function* matches(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
+  await scroll(run, loop)
+  const list = await placeOf(run, loop.xpath, loop.iframe, loop.useLoop)
+  const first = await find(run, list)
+  if (!first) return run.reportMissing(loop.title, list.xpath)
+  let visit = run.tabs.returns
+  for (let number = Math.max(0, loop.skipCount) + 1; ; number++) {
+    // A list that was left and opened again has to build itself anew, and its frames are new ones.
+    const frame = visit === run.tabs.returns && !list.iframe ? list.page.mainFrame() : (await find(run, list))?.frame
+    visit = run.tabs.returns
+    if (!frame || number > (await countMatches(frame, list.xpath))) return
+    yield { ...list, xpath: `(${list.xpath})[${number}]` }
+  }
+}
+
+async function* listedElements(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
+  await scroll(run, loop)
+  for (const path of linesOf(loop.pathList).slice(Math.max(0, loop.skipCount))) {
+    const place: Place = await placeOf(run, path, loop.iframe, loop.useLoop)
+    if (await find(run, place)) yield place
+    else run.reportMissing(loop.title, place.xpath)
+  }
+}
+
+async function* lines(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
+  await scroll(run, loop)
+  for (const text of linesOf(await resolveText(loop.textList, run)).slice(Math.max(0, loop.skipCount)))
+    yield { page: run.page, xpath: '', iframe: false, text }
+}
+
+function whileTrue(kind: CodeKind): Items {
+  return async function* (run, loop) {
+    for (await scroll(run, loop); await holds(run, loop, kind, loop); await scroll(run, loop))
+      yield { page: run.page, xpath: '', iframe: false }
+  }
+}
+
+const holds = async (
+  run: RunContext,
+  { title }: FlowStep,
+  kind: CodeKind,
+  code: Parameters<typeof evaluateCode>[2],
+): Promise<boolean> => isTrue(await run.attempt(title, () => evaluateCode(run, kind, code)))

@@ -1,0 +1,21 @@
+import { textOf } from '../../../common/apps/flow-steps'
+import { runScript } from '../../chrome/page-actions'
+import type { RunContext } from './run-context'
+
+const REFERENCE = /Field\["([^"]*)"\]|eval\("(.*?)"\)|[Jj][Ss]\("(.*?)"\)/gs
+
+/** Replaces `Field["name"]`, `eval("python")` and `JS("script")`. Web pages fill them, so what goes in is not read again. */
+export async function resolveText(template: string, run: RunContext): Promise<string> {
+  let text = ''
+  let rest = 0
+  for (const match of template.matchAll(REFERENCE)) {
+    const [reference, field, python, script = ''] = match
+    let value: unknown
+    if (field !== undefined) value = run.values.get(field)
+    else if (python !== undefined) value = await run.python.evaluate(python, 0)
+    else value = await runScript(run.page.mainFrame(), script, run.fields)
+    text += template.slice(rest, match.index) + textOf(value)
+    rest = match.index + reference.length
+  }
+  return text + template.slice(rest)
+}

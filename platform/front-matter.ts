@@ -1,0 +1,24 @@
+import { parse } from 'yaml'
+import { isRecord } from '../common/is-record'
+
+export interface FrontMatterText {
+  /** The fields between the "---" lines; none when the text doesn't begin with such a line. */
+  frontMatter: Record<string, unknown>
+  body: string
+}
+
+/** Reading YAML takes seconds for some ten thousand keys, and such files are written by strangers. */
+const MAX_BYTES = 64 * 1024
+
+const FRONT_MATTER = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
+
+/** Splits a Markdown file into its YAML fields and its body. Fails when the fields cannot be read. */
+export function splitFrontMatter(text: string): FrontMatterText {
+  const plainText = text.replace(/^\uFEFF/, '')
+  const block = FRONT_MATTER.exec(plainText)
+  if (!block) return { frontMatter: {}, body: plainText }
+  if (Buffer.byteLength(block[1] ?? '') > MAX_BYTES) throw new Error('The front matter is larger than 64 KB')
+  const frontMatter: unknown = parse(block[1] ?? '', { logLevel: 'error' }) ?? {}
+  if (!isRecord(frontMatter)) throw new Error('The front matter must consist of named fields')
+  return { frontMatter, body: plainText.slice(block[0].length) }
+}

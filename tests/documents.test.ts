@@ -1,0 +1,84 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { constants, deflateRawSync } from 'node:zlib'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { extractDocumentInChildProcess } from '../main/knowledge/extraction/run-document-worker'
+import { pdfOf, zipOf } from '../main/knowledge/extraction/testing'
+import { ToolTestBed } from '../platform/agent-program/testing/tool-context'
+import { readTool } from '../platform/agent-program/tools/read'
+import { DOCUMENT_WORKER_ENV, DOCUMENT_WORKER_FILE } from '../platform/document-worker'
+import { build } from '../scripts/build.mjs'
+
+const script = resolve(import.meta.dirname, '..', DOCUMENT_WORKER_FILE)
+const made = (name: string) => join(import.meta.dirname, 'documents', name)
+const bed = new ToolTestBed({ env: { [DOCUMENT_WORKER_ENV]: script } })
+beforeAll(() => build({ only: ['node'] }), 120_000)
+afterAll(() => bed.dispose())
+
+function write(name: string, content: string | Uint8Array): string {
+  writeFileSync(join(bed.cwd, name), content)
+  return join(bed.cwd, name)
+}
+
+const WORD = ['季度报告\nReplace R&D <draft>\n文本框之前文本框之后\n框里的话\n华东\n1200\n']
+const EXCEL = ['## 订单', '| 客户 | 备注 | 列 3 | 日期 |', '| 张三 | a\\|b<br>c | TRUE | 45292 |', '| 最后一行 |']
+
+it.each([
+  ['python.docx', WORD],
+  ['libreoffice.docx', WORD],
+  ['python.xlsx', EXCEL],
+  ['libreoffice.xlsx', EXCEL],
+  ['slides.pptx', ['# slides.pptx\n\n## Slide 2\n\n- 发布计划\n\n## Slide 10\n\n- 谢谢观看\n']],
+  ['chromium.pdf', ['Replace the filter every month.\n设备维护手册\n\nSecond page']],
+  ['no-fonts.pdf', ['合同金额一百万元']],
+])('finds the words of %s', { timeout: 60_000 }, async (name, words) => {
+  const text = await extractDocumentInChildProcess(made(name), { script })
+  for (const word of words) expect(text).toContain(word)
+})
+
+it('lets the model page through a document, and wraps a long paragraph', { timeout: 60_000 }, async () => {
+  const page = await bed.run(readTool, { file_path: made('python.docx'), offset: 9, limit: 1 })
+  expect(page).toBe(`    9\t${'长'.repeat(2_000)}\n\n[The file has 10 lines. Go on with offset 10.]`)
+  expect(await bed.run(readTool, { file_path: made('python.docx'), offset: 10 })).toMatch(/\t长{500}段落结束$/)
+})
+
+const word = (xml: string | Uint8Array) => zipOf({ 'word/document.xml': xml })
+const workbook = (rows: string) =>
+  zipOf({
+    'xl/workbook.xml': '<sheet name="a>b" r:id="1"/>',
+    'xl/_rels/workbook.xml.rels': '<Relationship Id="1" Target="worksheets/s.xml"/>',
+    'xl/worksheets/s.xml': rows,
+  })
+
+function swollenPdf(): Buffer {
+  const megabyte = deflateRawSync(Buffer.alloc(1024 * 1024, ' '), { finishFlush: constants.Z_FULL_FLUSH })
+  const stream = [Buffer.from([0x78, 0x9c]), ...Array.from({ length: 1024 }, () => megabyte), deflateRawSync('')]
+  return pdfOf([Buffer.concat(stream)], '/Filter/FlateDecode')
+}
+
+const TOO_LARGE = /^\[failed\] .* too large .* script/
+const DAMAGED = /^\[failed\] .* damaged or encrypted .* script/
+
+it.each<[string, () => Uint8Array, RegExp]>([
+  ['swollen.docx', () => word(new Uint8Array(65 * 1024 * 1024)), TOO_LARGE],
+  ['unclosed.docx', () => word(`${'<w:p>'.repeat(500_000)}<w:t>still here`), /\tstill here$/],
+  ['entities.docx', () => word('<!DOCTYPE d [<!ENTITY a "<w:p>">]><w:p><w:t>&a;&#38;lt;</w:t></w:p>'), /\t&a;&lt;$/],
+  ['swollen.pdf', swollenPdf, /^\[failed\] .* (too large|took too long) .* script/],
+  ['far-cell.xlsx', () => workbook('<row><c r="ZZZZZZZ1"><v>1</v></c></row>'), TOO_LARGE],
+  ['far-blank.xlsx', () => workbook('<row><c><f>A2</f></c><c r="ZZZZZZZ1"/></row>'), /## a>b\n.*\n.*\t\| A2 \|\n/],
+  ['rows.xlsx', () => workbook('<row><c><v>1</v></c></row>'.repeat(5_001)), TOO_LARGE],
+  ['cut.pptx', () => readFileSync(made('slides.pptx')).subarray(0, 40_000), DAMAGED],
+  ['cut.pdf', () => readFileSync(made('chromium.pdf')).subarray(0, 9_000), DAMAGED],
+  ['scan.pdf', () => pdfOf(['0 0 9 9 re f']), /^\[failed\] .* holds no text/],
+])('comes to an end with %s', { timeout: 90_000 }, async (name, make, answer) => {
+  expect(await bed.run(readTool, { file_path: write(name, make()) })).toMatch(answer)
+})
+
+it.each([
+  ['setInterval(() => {}, 1_000)', 100, 'Excel 本地解析子进程超时'],
+  ['console.error("boom", process.env.HOME); process.exitCode = 1', 60_000, '（退出码 1）：boom undefined'],
+  ['console.log("x".repeat(5e6))', 60_000, '请拆分表格'],
+])('says what became of a worker that does %s', { timeout: 60_000 }, async (source, timeoutMs, message) => {
+  const options = { script: write('worker.cjs', source), timeoutMs }
+  await expect(extractDocumentInChildProcess('a.xlsx', options)).rejects.toThrow(message)
+})

@@ -1,0 +1,354 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { SMTPServer } from 'smtp-server'
+import { afterAll, describe, expect, it, vi } from 'vitest'
+import { OptionType } from '../common/apps/task-document'
+import { endChrome, findChrome } from '../platform/chrome/running-chrome'
+import { type FlowStep, layOut } from '../platform/cloud/seeds/apps/flow'
+import { extract, type FlowOptions, field, runFlow, startFlow, step } from '../platform/executor/testing/flow-runner'
+import { startSmallSite } from '../platform/executor/testing/small-site'
+import { build } from '../scripts/build.mjs'
+
+vi.setConfig({ testTimeout: 60_000 })
+await build({ only: ['node'] })
+const site = await startSmallSite()
+const folder = mkdtempSync(join(tmpdir(), 'korvane-executor-'))
+const profile = join(folder, 'profile')
+
+afterAll(async () => {
+  const chrome = await findChrome(profile, 0)
+  if (chrome) await endChrome(chrome)
+  site.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
+})
+
+type Parameters = Record<string, unknown>
+const DEAD = 'http://127.0.0.1:47/'
+const open = (path: string, more?: Parameters) => step(OptionType.OPEN_PAGE, { links: site.url + path, ...more })
+const click = (xpath: string, more?: Parameters) => step(OptionType.CLICK_ELEMENT, { xpath, ...more })
+const type = (more: Parameters) => step(OptionType.INPUT_TEXT, { xpath: '//input', ...more })
+const choose = (more: Parameters) => step(OptionType.CHANGE_OPTION, { xpath: '//select', ...more })
+const custom = (codeMode: number, code = '', more?: Parameters) =>
+  step(OptionType.CUSTOM_ACTION, { codeMode, code, ...more })
+const record = (codeMode: number, code: string, more?: Parameters) => ({
+  ...custom(codeMode, code, { recordASField: 1, ...more }),
+  title: '值',
+})
+const loop = (loopType: number, more: Parameters, ...steps: FlowStep[]) =>
+  step(OptionType.LOOP, { loopType, ...more }, ...steps)
+const when = (test: Parameters, ...steps: FlowStep[]) =>
+  step(OptionType.IF_CONDITION, {}, step(OptionType.CONDITION_BRANCH, test, ...steps))
+const read = (xpath: string, more = {}) => extract(field('值', xpath, more))
+const say = (JS: string) => read('', { contentType: 15, JS })
+const said = read('//*[@id="said"]')
+const chosen = read('//select', { contentType: 11 })
+const name = read('/a', { relative: true })
+const eachItem = (...steps: FlowStep[]) => loop(1, { xpath: '//li' }, ...steps)
+const NEXT = '//a[@id="next"]'
+const turnPages = (more?: Parameters) =>
+  loop(0, { xpath: NEXT, exitElement: NEXT, ...more }, eachItem(name), click('', { useLoop: true }))
+const ALL = ['货1', '货2', '货3', '货4', '货5', '货6']
+const withDetail = (newTab: number) => [
+  open('/list'),
+  eachItem(
+    click('/a', { useLoop: true, newTab }),
+    extract(field('详情', '//h1'), field('网址', '', { contentType: 5, recordASField: 0 })),
+  ),
+]
+const ATTACK = `"; touch x #'$(touch x) JS("document.title") Field["值"] <enter>`
+
+describe('a flow gives its rows', () => {
+  it.each<[string, FlowStep[], string[]]>([
+    ['pages whose last has no next link', [open('/list'), turnPages()], ALL],
+    ['pages whose last has a dead one', [open('/list?dead'), turnPages()], ALL],
+    ['only so many pages', [open('/list'), turnPages({ exitCount: 2 })], ALL.slice(0, 4)],
+    ['detail pages in the same tab', withDetail(0), ['详情1', '详情2']],
+    ['detail pages in new tabs', withDetail(1), ['详情1', '详情2']],
+    [
+      'several addresses, one of them dead',
+      [
+        open('', { links: [`${site.url}/detail?n=1`, DEAD, `${site.url}/detail?n=2`] }),
+        when({ class: 2, value: '//h1' }, read('//h1')),
+        read('', { contentType: 5 }),
+      ],
+      ['详情1', `${site.url}/detail?n=1`, DEAD, '详情2', `${site.url}/detail?n=2`],
+    ],
+    ['cookies', [open('/account', { cookies: 'key=a=b' }), read('//h1')], ['key=a=b']],
+    [
+      'scrolling',
+      [open('/endless', { scrollType: 3, scrollWaitTime: 0.5 }), record(0, 'document.querySelectorAll("li").length')],
+      ['3'],
+    ],
+    [
+      'clicks and hovering',
+      [
+        open('/things'),
+        ...[
+          click('//*[@id="ask"]', { alertHandleType: 1 }),
+          click('//*[@id="ask"]', { alertHandleType: 2, clickWay: 1 }),
+          click('//*[@id="ask"]', { clickWay: 2 }),
+          click('//*[@id="hidden"]'),
+          click('point(620,20)'),
+          step(OptionType.MOUSE_MOVE, { xpath: '//b', afterJS: 'said.append(arguments[0].id)' }),
+        ].flatMap(action => [action, said]),
+      ],
+      ['true', 'false', '双击', '隐藏', '位置', '悬停hover'],
+    ],
+    [
+      'typing',
+      [
+        open('/things'),
+        type({ value: 'JS("1 + 1")eval("2 * 2")<ENTER>' }),
+        said,
+        loop(3, { textList: 'x~略\\na~b<enter>', skipCount: 1 }, type({ useLoop: true, index: 2 }), said),
+      ],
+      ['回车24', '回车b'],
+    ],
+    [
+      'drop-downs',
+      [
+        open('/things'),
+        ...[[1, 2], [0], [2, 'b'], [3, '丙']].flatMap(([optionMode, optionValue]) => [
+          choose({ optionMode, optionValue }),
+          chosen,
+        ]),
+        loop(3, { textList: '1\n甲\nc' }, choose({ useLoop: true }), chosen),
+      ],
+      ['丙', '甲', '乙', '丙', '乙', '甲', '丙'],
+    ],
+    [
+      'every kind of content',
+      [
+        open('/things'),
+        ...[0, 1, 2, 6].map(contentType => read('//h1', { contentType })),
+        read('//small', { contentType: 3 }),
+        read('//*[@id="back"]', { contentType: 4 }),
+        read('//*[@id="sign"]', { contentType: 8 }),
+        read('//h1', { contentType: 9, JS: 'return arguments[0].tagName' }),
+        read('//select', { contentType: 10 }),
+        read('', { contentType: 12, JS: 'echo 命令$KORVANE_PAYLOAD_KEY' }),
+        read('', { contentType: 13, JS: 'Field["值"] * 2' }),
+        read('//h1', { contentType: 14, JS: 'data-kind' }),
+        read('//a', { nodeType: 2 }),
+        read('//input', { nodeType: 3, beforeJS: 'arguments[0].value += "的"' }),
+        read('//*[@id="inner"]', { iframe: true }),
+        read('//*[@id="lines"]'),
+        read('//*[@id="lines"]', { splitLine: 1 }),
+      ],
+      [
+        ...['标题小字', '标题', '标题<small>小字</small>', '杂物', '<small>小字</small>', `${site.url}/dot.png`],
+        ...['Order 2048', 'H1', 'a', '命令', '命令命令', 'big', `${site.url}/file`, '旧的', '框内', '一 二', '一\n二'],
+      ],
+    ],
+    [
+      'the other loops',
+      [
+        open('/list'),
+        loop(2, { pathList: '//li[2]\n//li[1]' }, name, read('*../li[1]/i', { relative: true })),
+        loop(1, { xpath: '//li', breakMode: 1, breakCode: 'return false' }, name),
+        loop(4, { textList: `${site.url}/detail?n=7` }, open('', { useLoop: true }), read('//h1')),
+        loop(5, { code: 'return (window.n = (window.n ?? 0) + 1) < 3' }, say('脚本')),
+        loop(6, { code: 'test -e once && echo 0 || { touch once; echo 1; }' }, say('命令')),
+        custom(5, 'self.n = 2'),
+        loop(7, { code: 'self.n' }, custom(13, 'self.n -= 1'), record(6, 'self.n')),
+      ],
+      ['货2', '新', '货1', '新', '货1', '详情7', '脚本', '脚本', '命令', '1', '0'],
+    ],
+    [
+      'conditions',
+      [
+        open('/list'),
+        eachItem(
+          when({ class: 3, value: '货2' }, say('文本')),
+          when({ class: 4, value: '/i' }, say('元素')),
+          when({ class: 7, code: 'return arguments[0].nextSibling !== null' }, say('脚本')),
+        ),
+        ...['下一页', '上一页'].map(value => when({ class: 1, value }, say(value))),
+        ...['1 > 0;', '-1', '"false"'].map(code => when({ class: 5, code }, say(code))),
+        ...['echo 1', 'echo 0'].map(code => when({ class: 6, code }, say(code))),
+        ...['True', 'None'].map(code => when({ class: 8, code }, say(code))),
+        when({ class: 0 }, say('总是')),
+      ],
+      ['元素', '脚本', '文本', '下一页', '1 > 0;', 'echo 1', 'True', '总是'],
+    ],
+    [
+      'custom actions',
+      [
+        open('/list'),
+        eachItem(when({ class: 4, value: '/i' }, custom(4)), record(2, 'arguments[0].innerText')),
+        eachItem(name, custom(3)),
+        custom(11),
+        custom(10),
+        custom(11),
+        open('/things'),
+        record(0, 'return inner.innerText', {
+          iframe: true,
+          waitElement: '//p[@id="inner"]',
+          waitElementIframeIndex: 1,
+        }),
+        custom(0, 'said.remove()'),
+        custom(8),
+        said,
+        custom(12),
+        say('到不了'),
+      ],
+      ['货2', '货1', '货1', '', '框内', '无'],
+    ],
+    [
+      'Python at the browser',
+      [
+        custom(
+          5,
+          `self.browser.get("${site.url}/things")
+box = self.browser.find_element(By.ID, "box")
+box.clear()
+box.send_keys("蛇", Keys.ENTER)
+self.outputParameters["记"] = self.browser.execute_script("return arguments[0].id + arguments[1]", box, 1)`,
+        ),
+        record(6, 'self.browser.find_element(By.XPATH, "//*[@id=\'said\']").text + self.browser.title'),
+        say('Field["记"]'),
+      ],
+      ['回车蛇杂物', 'box1'],
+    ],
+    [
+      'a page text that tries to be code',
+      [
+        open('/things'),
+        record(0, JSON.stringify(ATTACK), { newLine: 0 }),
+        ...['Field["值"]', '"Field["值"]"', `'Field["值"]'`].map(word => record(1, `printf %s ${word}`)),
+        type({ value: 'Field["值"]' }),
+        read('//input', { nodeType: 3 }),
+        record(1, 'test -e x && echo 有 || echo 无'),
+      ],
+      [ATTACK, ATTACK, ATTACK, ATTACK, '无'],
+    ],
+  ])('%s', async (title, steps, rows) => {
+    const run = await runFlow(folder, steps)
+    expect(run.receipt.warnings).toEqual(title.includes('one of them dead') ? [expect.stringContaining(DEAD)] : [])
+    expect(run.rows).toEqual(rows)
+    expect(run.statuses.map(({ status }) => status).filter(status => status !== 1)).toEqual([2])
+    expect(run.statuses.flatMap(({ extends: detail }) => (detail?.type === 'result' ? detail.content : []))).toEqual(
+      run.receipt.outputs.items,
+    )
+  })
+})
+
+it('warns of what is missing, broken or endless, and goes on', async () => {
+  const { rows, receipt, exitCode } = await runFlow(folder, [
+    open('/list'),
+    eachItem(read('/i', { relative: true, default: '旧' })),
+    click('//['),
+    custom(0, 'nothing()'),
+    custom(1, 'sleep 100', { waitTime: 0.2 }),
+    custom(5, 'self.kept = "还在"'),
+    custom(5, 'while True: pass', { waitTime: 0.5 }),
+    custom(7),
+    record(6, 'self.kept'),
+  ])
+  expect([exitCode, rows]).toEqual([0, ['新', '旧', '还在']])
+  expect(receipt.warnings.join('\n')).toMatch(/找不到元素.*XPath 写法有误.*nothing.*0.2 秒.*0.5 秒.*暂停/s)
+})
+
+const ring = layOut('app', [loop(3, {})]).map(node => ({ ...node, sequence: [1] }))
+
+it.each<[string, FlowStep[], FlowOptions]>([
+  ['没有任何步骤', [], {}],
+  ['连成了环', [], { document: { graph: ring } }],
+  ['网页无法打开', [open('', { links: DEAD }), eachItem(name)], {}],
+  ['没有采集到数据', [open('/list'), loop(1, { xpath: '' }, name)], {}],
+  ['Google Chrome', [open('/list')], { file: { browser_path: '/nowhere', user_dir: join(folder, 'other') } }],
+  ['需要 Python 3', [custom(5, 'pass')], { env: { KORVANE_EXECUTOR_PYTHON: '/nowhere' } }],
+])('fails with "%s"', async (reason, steps, options) => {
+  const { receipt, exitCode, statuses } = await runFlow(folder, steps, options)
+  expect([exitCode, receipt.status, statuses.at(-1)?.status]).toEqual([1, 'failed', 3])
+  expect(receipt.summary.error).toContain(reason)
+})
+
+it("writes a csv that Python reads back, and stages a conversation's files", async () => {
+  const cell = '他说："好",\n再见'
+  const savePath = join(folder, 'session', 'task', 'outputs')
+  const { receipt, taskPath } = await runFlow(
+    folder,
+    [
+      open('/things'),
+      click('//*[@id="file"]'),
+      extract(
+        field('图', '//img', { nodeType: 4, downloadPic: 1, recordASField: 0 }),
+        field('截图', '//h1', { contentType: 7, recordASField: 0 }),
+        field('话', '', { contentType: 15, JS: cell, splitLine: 1 }),
+      ),
+      custom(11),
+    ],
+    { document: { savePath, removeDuplicate: 1 }, file: { task_id: 'task' } },
+  )
+  const [result, ...others] = receipt.staged_outputs
+  expect(others.map(file => file.name)).toEqual(['report.txt', '图.png', '截图.png'])
+  expect(readFileSync(join(savePath, 'report.txt'), 'utf8')).toBe('内容')
+  const reader =
+    'import csv,json,sys; print(json.dumps(list(csv.reader(open(sys.argv[1],encoding="utf-8-sig",newline="")))))'
+  expect(JSON.parse(String(execFileSync('python3', ['-c', reader, result?.path ?? ''])))).toEqual([['话'], [cell]])
+  expect(existsSync(taskPath)).toBe(false)
+})
+
+it('makes numbers only of what loses no digit, in the chosen format', async () => {
+  const texts = ['38.50', '007', '12345678901234567890', '=1+1']
+  const steps = texts.map(value => record(0, JSON.stringify(value), { paraType: 'double' }))
+  const { runFolder, receipt } = await runFlow(folder, steps, { document: { outputFormat: 'json', saveName: '../价' } })
+  const [file = '', ...others] = readdirSync(runFolder).filter(entry => !entry.endsWith('.log'))
+  expect([file, others, receipt.staged_outputs]).toEqual([expect.stringMatching(/^_价_\d{8}-\d{6}\.json$/), [], []])
+  expect(JSON.parse(readFileSync(join(runFolder, file), 'utf8'))).toEqual([38.5, ...texts.slice(1)].map(值 => ({ 值 })))
+})
+
+it('sends mail, and keeps its settings out of the log', async () => {
+  const mails: string[] = []
+  const server = new SMTPServer({
+    logger: false,
+    onAuth: ({ username, password }, _session, done) => done(null, { user: password === 'secret' && username }),
+    onData: async (stream, { envelope, secure }, done) => {
+      mails.push(`${secure} ${envelope.rcptTo.map(({ address }) => address)} ${await text(stream)}`)
+      done()
+    },
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.server.address() as AddressInfo
+  const emailConfig = { host: '127.0.0.1', port, username: 'me@example.test', password: 'secret' }
+  const mail = { ...emailConfig, to: 'a@example.test,b@example.test', subject: 'Price Field["值"]', content: 'Hello' }
+  const { statuses } = await runFlow(folder, [say('38'), custom(9, '', { emailConfig: mail })], {
+    // The test server's certificate is its own.
+    env: { NODE_TLS_REJECT_UNAUTHORIZED: '0', NODE_NO_WARNINGS: '1' },
+  })
+  server.close()
+  expect(mails).toEqual([expect.stringMatching(/^true a@example.test,b@example.test .*Subject: Price 38.*Hello/s)])
+  expect(JSON.stringify(statuses)).not.toMatch(/secret|example.test/)
+})
+
+it("leaves another profile's Chrome on its port alone", async () => {
+  await runFlow(folder, [open('/login')])
+  const foreign = (await findChrome(profile, 0)) ?? expect.fail('No Chrome stayed open.')
+  const user_dir = join(folder, 'second')
+  const { rows } = await runFlow(folder, [open('/account'), read('//h1')], {
+    file: { user_dir, remote_debug_port: foreign.port, is_close_chrome: 1 },
+  })
+  expect(rows).toEqual(['未登录'])
+  expect(await findChrome(user_dir, 0)).toBeNull()
+  expect(await (await fetch(`http://127.0.0.1:${foreign.port}/json`)).text()).toContain('/login')
+})
+
+it('ends Python and Chrome and keeps its rows when the program is gone', async () => {
+  const endless = custom(5, 'import os\nprint("pid", os.getpid())\nwhile True: pass')
+  const run = await startFlow(folder, [say('一行'), endless], { file: { is_close_chrome: 1 } })
+  const pid = await vi.waitFor(
+    () => Number(/pid (\d+)/.exec(JSON.stringify(run.statuses))?.[1] ?? expect.fail()),
+    30_000,
+  )
+  for (const socket of run.server.clients) socket.terminate()
+  expect(await run.exitCode).toBe(1)
+  expect(run.receipt()).toMatchObject({ status: 'failed', outputs: { count: 1 } })
+  expect(await findChrome(profile, 0)).toBeNull()
+  expect(() => process.kill(pid, 0)).toThrow()
+})
