@@ -8,5 +8,7 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 30_000,
     pool: 'forks',
+    // No test installs a connector's program by itself.
+    env: { KORVANE_CONNECTOR_PREPARE: '0' },
   },
 })

@@ -63,10 +63,11 @@ export function nextRunTime(expression: string, after: Date, timeZone?: string):
   const start = after.getTime()
   // Clock readings are counted as if they were UTC, so that days and hours can be added without surprises.
   const firstDay = Math.floor((start + offsetAt(start)) / DAY) * DAY
-  for (let count = 0; count < SEARCHED_DAYS; count++) {
+  // From the day before: where the clock skips its last hour, that day's runs fall after midnight.
+  for (let count = -1; count < SEARCHED_DAYS; count++) {
     const day = firstDay + count * DAY
     if (!isDueOnDay(cron, new Date(day))) continue
-    const next = runTimesOfDay(cron, day, offsetAt).filter(time => time > start)
+    const next = runTimesOfDay(cron, day, offsetAt, start).filter(time => time > start)
     if (next.length > 0) return new Date(Math.min(...next))
   }
   return undefined
@@ -106,12 +107,19 @@ function isDueOnDay({ daysOfMonth, months, daysOfWeek }: CronExpression, day: Da
   return daysOfMonth.isOpen || daysOfWeek.isOpen ? dayOfMonth && dayOfWeek : dayOfMonth || dayOfWeek
 }
 
-function runTimesOfDay({ minutes, hours }: CronExpression, day: number, offsetAt: (time: number) => number): number[] {
+/** Hours that are over by `start` are left out. */
+function runTimesOfDay(
+  { minutes, hours }: CronExpression,
+  day: number,
+  offsetAt: (time: number) => number,
+  start: number,
+): number[] {
   // Taken well outside the day, whatever the zone: a change of the clock lies between the two.
   const before = offsetAt(day - DAY)
   const after = offsetAt(day + 2 * DAY)
   const times: number[] = []
   for (const hour of hours.values) {
+    if (day + (hour + 1) * 60 * MINUTE - Math.min(before, after) <= start) continue
     for (const minute of minutes.values) {
       const reading = day + (hour * 60 + minute) * MINUTE
       const early = reading - before

@@ -10,6 +10,8 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const wanted = process.argv.slice(2)
 // Else Vite sets "development", and a page that a measurement builds gets the slow React.
 process.env.NODE_ENV = 'production'
+// No measurement installs a connector's program.
+process.env.KORVANE_CONNECTOR_PREPARE = '0'
 await build()
 
 // It stays open: most measurements load more modules while they run.

@@ -1,2 +1,2 @@
-/** Builds the targets whose sources changed: "node", "agentProgram", "bridge", "pages". */
+/** Builds the targets whose sources changed: "node", "git", "agentProgram", "bridge", "pages". */
 export declare function build(options?: { only?: string[] }): Promise<void>

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { findSystemGit, packageSystemGit, realExecutable } from './package-system-git.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const dist = join(root, 'dist')
@@ -14,6 +15,7 @@ const nodeEntries = Object.fromEntries(
     'main/index': 'main/index.ts',
     'main/database-copy': 'main/store/rescue/database-copy.ts',
     'main/document-worker': 'main/knowledge/extraction/document-worker.ts',
+    'main/knowledge-thread': 'main/knowledge/knowledge-thread.ts',
     'main/pdf-page-worker': 'main/content/rendering/pdf-page-worker.ts',
     'executor/index': 'platform/executor/main.ts',
     'cloud/index': 'platform/cloud/index.ts',
@@ -45,6 +47,19 @@ const charset = 'ascii'
 const shared = ['common', 'locales', 'scripts/build.mjs', 'package-lock.json']
 const targets = {
   node: { sources: [...shared, 'platform', 'main'], build: buildNodePrograms },
+  git: {
+    get sources() {
+      return [
+        'scripts/package-system-git.mjs',
+        'main/content/git/runtime-inventory.ts',
+        realExecutable(findSystemGit()),
+      ]
+    },
+    // The main process doesn't start without it.
+    comesWith: 'node',
+    output: 'resources/git/runtime-manifest.json',
+    build: () => packageSystemGit(join(root, 'resources')),
+  },
   agentProgram: {
     sources: [
       ...shared,
@@ -158,7 +173,7 @@ function stateOf(sources) {
     }
     for (const name of readdirSync(path).sort()) if (!/\.test\.tsx?$/.test(name)) visit(join(path, name))
   }
-  for (const source of sources) visit(join(root, source))
+  for (const source of sources) visit(resolve(root, source))
   return hash.digest('hex')
 }
 
@@ -191,9 +206,11 @@ async function lock() {
 async function buildStale({ only }) {
   const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {}
   const states = Object.entries(targets)
-    .filter(([name]) => !only || only.includes(name))
+    .filter(([name, { comesWith }]) => !only || only.includes(name) || only.includes(comesWith))
     .map(([name, target]) => ({ name, target, state: stateOf(target.sources) }))
-  const stale = states.filter(({ name, state }) => stamps[name] !== state)
+  const stale = states.filter(
+    ({ name, state, target: { output = 'dist' } }) => stamps[name] !== state || !existsSync(join(root, output)),
+  )
   if (stale.length === 0) return
   const vite = await import('vite')
   const { markdownText } = await import('./markdown-text.mjs')

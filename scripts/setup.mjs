@@ -4,12 +4,20 @@ import { createHash } from 'node:crypto'
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { chromiumPlaces } from '../platform/desktop-shell/chromium/chromium-places.mjs'
+import { GIT_TARGETS } from './package-system-git.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19)) {
   console.error(`Korvane needs Node.js 20.19 or later; this is ${process.versions.node}.`)
+  process.exit(1)
+}
+
+const system = `${process.platform}-${process.arch}`
+if (!GIT_TARGETS.includes(system)) {
+  console.error(`Korvane runs on ${GIT_TARGETS.join(', ')}; this is ${system}.`)
   process.exit(1)
 }
 
@@ -48,12 +56,6 @@ const onPath = names =>
     }),
   )
 
-const chromePlaces = [
-  process.env.KORVANE_CHROMIUM,
-  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-  'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
-  'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
-]
 const cjkFonts = [
   '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
   '/usr/share/fonts/truetype/wqy',
@@ -64,11 +66,9 @@ const python = onPath(['python3', 'python', 'python.exe'])
 
 const needs = [
   {
-    present:
-      onPath(['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']) ||
-      chromePlaces.some(place => place && existsSync(place)),
+    present: chromiumPlaces().some(place => existsSync(place)),
     debian: 'chromium',
-    name: 'Chromium or Google Chrome',
+    name: 'Chromium, Google Chrome or Microsoft Edge',
   },
   {
     present: !linux || cjkFonts.some(font => existsSync(font)),
@@ -86,6 +86,11 @@ const needs = [
 const debianRoot = linux && existsSync('/etc/debian_version') && process.getuid?.() === 0
 // Partners search files many times faster with it, and do without it where nobody can install it unasked.
 if (debianRoot) needs.push({ present: onPath(['rg']), debian: 'ripgrep', name: 'ripgrep' })
+// All but choosing files and the tray icon works without it, so its lack stops nobody.
+if (linux && !onPath(['yad', 'zenity', 'kdialog'])) {
+  if (debianRoot) needs.push({ present: false, debian: 'yad', name: 'yad' })
+  else console.warn("To choose files and for its tray icon Korvane needs yad: sudo apt-get install yad (or your system's package).")
+}
 const missing = needs.filter(need => !need.present)
 if (missing.length > 0) {
   if (debianRoot) {

@@ -16,9 +16,9 @@ chatJourney('writes outside the partner’s folder only when the user allows it'
   // The question waits, wherever the user looks meanwhile.
   await newConversation(page).click()
   await page.getByText('个问题等待处理').waitFor({ state: 'attached' })
-  await button(page, '运行').click()
+  await page.getByRole('tab', { name: /^运行/ }).click()
   await page
-    .getByRole('dialog', { name: '运行' })
+    .getByRole('tabpanel', { name: /^运行/ })
     .getByRole('button', { name: /^等待授权/ })
     .click()
   await card.getByRole('button', { name: '允许本次' }).click()

@@ -36,5 +36,5 @@ it("shows the cipher's way there and back", async () => {
   const { decrypt, noCompresseDecrypt, noCompresseEncrypt } = await service.debugAesRoundTrip()
   expect(decrypt).toBe(noCompresseDecrypt)
   expect(service.decrypt(noCompresseEncrypt)).toBe(decrypt)
-  expect(JSON.parse(decrypt).key).toHaveLength(32)
+  expect(JSON.parse(decrypt).graph).toHaveLength(1)
 })

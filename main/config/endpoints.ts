@@ -15,6 +15,9 @@ export const CLOUD_API_URL = address('KORVANE_CLOUD_URL', 'http://127.0.0.1:2210
 /** KORVANE_SOCKET_URL: the cloud's socket, which reports tasks. */
 export const WS_URL = address('KORVANE_SOCKET_URL', `${CLOUD_API_URL.replace(/^http/i, 'ws')}/webSocket`)
 
+/** KORVANE_UPDATE_FEED: tells of new releases. The local cloud's answers that there is none. */
+export const UPDATE_FEED_URL = setting('KORVANE_UPDATE_FEED', `${CLOUD_API_URL}/update-feed`)
+
 /** KORVANE_TOKEN_URL: exchanges the login for a token of the data service. */
 export const TOKEN_URL = address('KORVANE_TOKEN_URL', `${CLOUD_API_URL}/oauth2/token`)
 

@@ -3,38 +3,49 @@ import type { FileAssetService } from '../store/file-assets/file-asset-service'
 import type { AppStorageLayout } from '../store/storage-layout'
 import { clearInterruptedWork } from './clear-interrupted-work'
 import { WorkspaceContentModule } from './content-module'
+import { ManagedGitRevisionStore } from './git/revision-store'
+import { resolveManagedGitRuntime, selfTestManagedGitRuntime } from './git/runtime'
 import { FileAssetImportResourceAdapter } from './import-resources'
 import { DefaultDeterministicContentInspector } from './inspection/deterministic-inspector'
 import { SqliteWorkspaceContentInspectionAdapter } from './inspection/inspection-records'
-import type { ContentRenderer, RevisionStore } from './ports'
 import { SqliteArtifactRepository } from './publication/artifact-repository'
 import { SqliteWorkspaceContentPublicationAdapter } from './publication/publication-adapter'
 import { SqliteWorkspaceContentReviewAdapter } from './publication/review-adapter'
+import { OffscreenWorkspaceContentRenderer } from './rendering/content-renderer'
+import { ClaudeWorkspaceContentVisualEvaluator } from './rendering/visual-evaluator'
+import { RunningWork } from './running-work'
 import { FileSystemStagedExecutionStore } from './staging/staged-execution-store'
 import { SqliteWorkspaceContentCommitAdapter } from './worksets/commit-adapter'
-import { EMPTY_CHANGES } from './worksets/records'
 
 export interface ContentStorage {
   database: DatabaseRuntime
   files: FileAssetService
   storage: AppStorageLayout
+  /** Holds the shipped git. */
+  resourcesRoot: string
 }
 
-const unavailable = (name: string) => () => Promise.reject(new Error(`${name} is unavailable`))
-const noGit = unavailable('Managed Git')
-
 /** Puts workspace content together, and finishes what the last process left half done before anybody can ask. */
-export async function createWorkspaceContentInfrastructure({ database, files, storage }: ContentStorage) {
-  const revisions: RevisionStore = {
-    prepare: noGit,
-    verifyCommit: noGit,
-    diff: noGit,
-    readFile: noGit,
-    discard: noGit,
-    summarizeChanges: async () => EMPTY_CHANGES,
-  }
-  const renderer: ContentRenderer = { fingerprint: 'unavailable', render: unavailable('Renderer') }
+export async function createWorkspaceContentInfrastructure({
+  database,
+  files,
+  storage,
+  resourcesRoot,
+}: ContentStorage) {
+  const git = await resolveManagedGitRuntime({ resourcesRoot })
+  await selfTestManagedGitRuntime(git)
 
+  const work = new RunningWork()
+  const revisions = new ManagedGitRevisionStore(
+    {
+      executablePath: git.executablePath,
+      execPath: git.execPath,
+      repositoriesRoot: storage.workspaceContentRepositoriesDir,
+      stagingRoot: storage.workspaceContentApplyStagingDir,
+      privateHomeRoot: storage.workspaceContentGitHomeDir,
+    },
+    work,
+  )
   const commit = new SqliteWorkspaceContentCommitAdapter(database)
   const staging = new FileSystemStagedExecutionStore(storage.workspaceContentExecutionStagingDir, files)
   const artifacts = new SqliteArtifactRepository(database)
@@ -49,9 +60,10 @@ export async function createWorkspaceContentInfrastructure({ database, files, st
     staging,
     inspection: new SqliteWorkspaceContentInspectionAdapter({ database, files, commit, revisions }),
     deterministicInspector: new DefaultDeterministicContentInspector(),
-    renderer,
+    renderer: new OffscreenWorkspaceContentRenderer(work),
+    visual: new ClaudeWorkspaceContentVisualEvaluator(work),
     publication,
     review: new SqliteWorkspaceContentReviewAdapter(database),
   })
-  return { module, commit, revisions, staging, artifacts }
+  return { module, commit, revisions, staging, artifacts, work }
 }

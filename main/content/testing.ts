@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { createFileAssetFixture } from '../store/file-assets/testing'
 import { upsertWorkspace } from '../store/workspace-rows'
 import { createWorkspaceContentInfrastructure } from './create-infrastructure'
+import { resourcesWithGit } from './git/testing/shipped-git'
 import { WorkspaceContentSessionService } from './session/content-session-service'
 
 export type ContentOfTest = Awaited<ReturnType<typeof openContent>>
@@ -23,9 +24,11 @@ export async function openContent() {
     }
   })
 
+  const resourcesRoot = await resourcesWithGit()
+
   /** As at a start of the program. */
   async function start() {
-    const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage })
+    const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage, resourcesRoot })
     const deliveryRoot = storage.artifactsRootDir
     const service = new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
     return { ...infrastructure, service }

@@ -1,4 +1,5 @@
 import { desktopShell } from '../../platform/desktop-shell/main'
+import { UPDATE_FEED_URL } from '../config/endpoints'
 import { log } from '../logging/product-log'
 import type { ElectronEventBus } from './event-bus'
 
@@ -10,6 +11,7 @@ export class ElectronUpdater {
 
   constructor(private readonly eventBus: ElectronEventBus) {
     const { updater } = desktopShell()
+    updater.feed = UPDATE_FEED_URL
     updater.logger = log
     updater.automaticDownload = true
     updater.installOnQuit = false

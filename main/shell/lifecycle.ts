@@ -41,12 +41,14 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
 /** In the reverse order of the start. A step that fails keeps none of the others from running. */
 async function endServices(context: AppBootstrapContext): Promise<void> {
   const { sessionManager } = context
+  context.schedulerAdapter.suspend()
   try {
     await sessionManager?.flushAllSessions().finally(() => sessionManager.cleanup())
   } catch (error) {
     log.error('[bootstrap] SessionManager cleanup failed:', error)
   }
   await sessionManager?.endShells()
+  await context.workspaceContentSessionService?.endProcesses()
   context.actuatorServer.close()
   context.flowchartWsServer.stop()
   await context.playwrightService.closeFlowchart()

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Workspace } from '../../common/config/stored-config'
 import type { SessionEvent } from '../../common/sessions/session-events'
@@ -19,6 +19,7 @@ import { getCredentialManager } from '../config/credentials/credential-manager'
 import { addLlmConnection } from '../config/llm/llm-connections'
 import { getSessionStateStore } from '../config/sessions/session-state-store'
 import { addWorkspace } from '../config/workspaces'
+import { resourcesWithGit } from '../content/git/testing/shipped-git'
 import { addSessionEventObserver } from '../desktop/session-event-bridge'
 import type { SessionManager } from '../sessions/session-manager'
 import { applyAppStorageEnvironment, getAppStorageLayout } from '../store/storage-layout'
@@ -47,7 +48,7 @@ beforeAll(async () => {
   // Without a real Python, no environment is made for it.
   process.env = { ...environment, DRELLIS_PYTHON: process.execPath, DRELLIS_PYTHON_BASE: process.execPath }
   const appPath = dirname(dirname(await agentProgramPath()))
-  const resourcesPath = resolve(import.meta.dirname, '../../resources')
+  const resourcesPath = await resourcesWithGit()
   shell = createInMemoryShell({ userData, appPath, resourcesPath, isPackaged: true })
   installDesktopShell(shell)
   applyAppStorageEnvironment(getAppStorageLayout())

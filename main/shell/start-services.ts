@@ -39,6 +39,8 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
     ...createWorkspaceToolCallbacks(context, partners, context.sessionManager),
     ...contentToolCallbacks(content, context.sessionManager),
   })
+  context.scheduledTaskService.setAiRuntime(partners)
+  context.schedulerAdapter.init()
   registerPresentation(context)
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()

@@ -24,10 +24,8 @@ import { type Cloud, startCloud } from './server'
 let folder: string
 let cloud: Cloud
 let token: string
-let openedPage = ''
-const openPage = (address: string) => {
-  openedPage = address
-}
+const openedPages: string[] = []
+const openPage = (address: string) => void openedPages.push(address)
 const start = () => startCloud({ port: 0, dataFolder: folder, controlSecret: 'control', modelPace: 0, openPage })
 
 beforeAll(async () => {
@@ -129,10 +127,35 @@ it('opens the page with the codes by an address that works once', async () => {
   await cloud.close()
   cloud = await start()
   await ask(account.sendCode, { type: 1, phone: '13800000003' })
+  const openedPage = openedPages.at(-1) ?? ''
   expect(openedPage).not.toContain(cloud.inbox.secret)
   const page = await fetch(openedPage)
   expect([page.url, page.status]).toEqual([cloud.inboxUrl, 200])
   expect((await fetch(openedPage)).status).toBe(404)
+})
+
+describe('a stranger', () => {
+  it('gets no new guesses, and few browser windows, by asking for the codes of other numbers', async () => {
+    await cloud.close()
+    cloud = await start()
+    const phone = '13800000004'
+    const windowsBefore = openedPages.length
+    await ask(account.sendCode, { type: 1, phone })
+    for (let other = 10; other < 50; other++) await ask(account.sendCode, { type: 1, phone: `137000000${other}` })
+    expect((await ask(account.sendCode, { type: 1, phone })).msg).toContain('刚刚发送过')
+    expect(openedPages.length - windowsBefore).toBe(5)
+  })
+
+  it('gets ten tries at a password, however fast and in whatever letter case', async () => {
+    const login = (email: string) =>
+      ask(account.login, { loginType: 2, type: 1, source: 'actuator', email, password: encipher('guessed') })
+    const replies = await Promise.all(
+      Array.from({ length: 14 }, (_, index) => login(index % 2 ? 'bob@example.com' : 'BOB@example.com')),
+    )
+    expect(replies.filter(({ msg }) => msg?.includes('不正确'))).toHaveLength(10)
+    expect(replies.filter(({ msg }) => msg?.includes('次数过多'))).toHaveLength(4)
+    expect((await login('eve@example.com')).msg).toContain('不正确')
+  })
 })
 
 describe('the door', () => {
@@ -285,8 +308,9 @@ describe('signed in', () => {
     await fetch(bundle.uploadUrl, { method: 'PUT', body: 'zip' })
     expect((await publish({ bundleUrl: bundle.downloadUrl, version: '2.0.0' })).msg).toContain('其他发布者')
     expect((await publish({ id: 'own', bundleUrl: bundle.downloadUrl })).code).toBe('success')
-    expect((await publish({ id: 'own', bundleUrl: bundle.downloadUrl })).msg).toContain('已经发布过')
     await publish({ id: 'own', bundleUrl: bundle.downloadUrl, version: '1.1.0' })
+    const again = await publish({ id: 'own', bundleUrl: bundle.downloadUrl, name: '改过的' })
+    expect(again.result).toMatchObject({ version: '1.0.0', name: '改过的' })
     expect(await get(templates.templateVersions, { id: 'own' })).toEqual([{ version: '1.1.0' }, { version: '1.0.0' }])
   })
 
@@ -323,6 +347,25 @@ describe('signed in', () => {
       content: [{ text: expect.stringContaining('204') }],
     })
     await client.close()
+  })
+
+  it('the model key ends with the last login, and the next login gets another', async () => {
+    const status = async (key: string) => {
+      const body = JSON.stringify({ model: 'practice-model', messages: [{ role: 'user', content: '你好' }] })
+      const headers = { authorization: `Bearer ${key}` }
+      return (await fetch(`${cloud.url}/model/v1/messages`, { method: 'POST', headers, body })).status
+    }
+    const first = await get(account.llmBootstrap, {})
+    expect(first.modelOffers).toEqual([{ code: 'practice-model' }])
+    await signIn(String(phones))
+    expect(await status(first.virtualKey)).toBe(200)
+    cloud.switches.expireLogins()
+    expect(await status(first.virtualKey)).toBe(401)
+
+    token = await signIn(String(phones))
+    const next = await get(account.llmBootstrap, {})
+    expect([await status(first.virtualKey), await status(next.virtualKey)]).toEqual([401, 200])
+    expect(next.bootstrapRevision).not.toBe(first.bootstrapRevision)
   })
 
   it('the socket knows the login', async () => {

@@ -9,8 +9,8 @@ import type { Account } from './records/accounts'
 import type { ModelProvider } from './settings'
 import type { SignedKeys } from './signed-keys'
 
-/** The chat page and scheduled prompts prefer this name. */
-const PRACTICE_MODEL_NAME = 'deepseek-v4-flash'
+/** No real model's name, so that the composer says who answers. */
+const PRACTICE_MODEL_NAME = 'practice-model'
 
 const PASSED_ON = ['content-type', 'accept', 'anthropic-version', 'anthropic-beta']
 const HANDED_BACK = ['content-type', 'request-id', 'x-request-id', 'retry-after']
@@ -26,13 +26,14 @@ export class ModelGateway {
     private readonly provider?: ModelProvider,
   ) {}
 
-  /** The same for an account until the settings change, so that the program has nothing to write. */
+  /** The same for an account until the settings or its key change, so that the program has nothing to write. */
   bootstrap(account: Account): LlmBootstrap {
     const models = this.provider?.models ?? [PRACTICE_MODEL_NAME]
-    const source = JSON.stringify([this.baseUrl, this.provider?.url, models])
+    const virtualKey = this.keys.issue('model', account.id)
+    const source = JSON.stringify([this.baseUrl, this.provider?.url, models, virtualKey])
     return {
       gatewayBaseUrl: `${this.baseUrl}/model/`,
-      virtualKey: this.keys.issue('model', account.id),
+      virtualKey,
       modelOffers: models.map(code => ({ code })),
       bootstrapRevision: sha256(source).slice(0, 16),
       state: 'PROVISIONED',
@@ -41,7 +42,7 @@ export class ModelGateway {
 
   async serve(request: IncomingMessage, response: ServerResponse, { pathname }: URL): Promise<void> {
     if (this.keys.accountOf('model', request.headers.authorization) === undefined) {
-      return sendJson(response, 401, failure('authentication_error', '模型密钥无效，请退出登录后重新登录。'))
+      return sendJson(response, 401, failure('authentication_error', '模型密钥无效或登录已过期，请退出登录后重新登录。'))
     }
     if (request.method !== 'POST' || pathname !== '/model/v1/messages') {
       return sendJson(response, 404, failure('not_found_error', `模型网关没有这个地址：${pathname}`))

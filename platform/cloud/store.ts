@@ -72,6 +72,7 @@ const STEPS = [
     content_type TEXT NOT NULL
   );
   `,
+  'ALTER TABLE accounts ADD COLUMN login_period INTEGER NOT NULL DEFAULT 0',
 ]
 
 export function openStore(folder: string): Store {

@@ -10,7 +10,7 @@ import { ChromiumWindows } from './chromium/windows'
 import { createMenus } from './menus'
 import { SHELL_CHANNELS } from './page-messages'
 import { createSystem } from './system'
-import type { DesktopShell } from './types'
+import type { DesktopShell, ShellDialogs } from './types'
 import { createUpdater } from './updater'
 
 export { type Chromium, type ChromiumOptions, findChromium, startChromium } from './chromium/process'
@@ -35,11 +35,16 @@ export function createChromiumShell({ appPath, ...options }: ChromiumShellOption
   const server = new PageServer(options.pagesFolder ?? join(appPath, 'dist', 'pages'), (request, socket, head) =>
     channels.upgrade(request, socket, head),
   )
-  const browser = new Browser(async () => ({
-    profile: join(userData, 'chromium'),
-    headless,
-    args: [...pageSwitches(await server.listen()), ...debugSwitches(), ...writeSwitches(switches)],
-  }))
+  // A Chromium that is started again finds the same server.
+  let port: number | undefined
+  const browser = new Browser(async () => {
+    port ??= await server.listen()
+    return {
+      profile: join(userData, 'chromium'),
+      headless,
+      args: [...pageSwitches(port), ...debugSwitches(), ...writeSwitches(switches)],
+    }
+  })
   const windows = new ChromiumWindows(browser, headless, { channels, server })
   const resourcesPath = options.resourcesPath ?? join(appPath, 'resources')
   const app = new ChromiumApp({ appPath, resourcesPath, userData }, headless, switches, browser, windows)
@@ -52,7 +57,11 @@ export function createChromiumShell({ appPath, ...options }: ChromiumShellOption
       return answerShellRequest(channel, args, page, system)
     })
   }
-  const loadDialogs = async () => (await import('./dialogs')).createDialogs()
+  let dialogs: Promise<ShellDialogs> | undefined
+  const loadDialogs = () => {
+    dialogs ??= import('./dialogs').then(({ createDialogs }) => createDialogs())
+    return dialogs
+  }
 
   return {
     app,

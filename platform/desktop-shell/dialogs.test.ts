@@ -28,6 +28,8 @@ describe('file dialogs', () => {
   it.each([
     ['zenity', { zenity: { output: '/a b\u001f/c|d\n' } }, ['/a b', '/c|d']],
     ['kdialog when zenity is missing', { kdialog: { output: '/a b\n/c\n' } }, ['/a b', '/c']],
+    ['yad when it is the only one', { yad: { output: '/a b\u001f/c\u001f\n' } }, ['/a b', '/c']],
+    ['yad closed by Escape', { yad: { code: 252 } }, undefined],
     ['a cancelled picker', { zenity: { code: 1, errorOutput: 'Gtk-WARNING: a theme is missing' } }, undefined],
   ])('Linux: reads the answer of %s', async (_, answers, chosen) => {
     const dialogs = createDialogs({ platform: 'linux', env: screen, run: programs(answers).run })
@@ -35,7 +37,7 @@ describe('file dialogs', () => {
   })
 
   it.each([
-    ['no picker is installed', {}, screen, '请安装 zenity 或 kdialog'],
+    ['no picker is installed', {}, screen, '请安装 yad、zenity 或 kdialog'],
     ['there is no screen', { zenity: {} }, {}, '没有图形界面'],
     [
       'the screen refuses',
@@ -46,6 +48,25 @@ describe('file dialogs', () => {
   ])('Linux: says so when %s, instead of "cancelled"', async (_, answers, env, message) => {
     const dialogs = createDialogs({ platform: 'linux', env, run: programs(answers).run })
     await expect(dialogs.save(undefined, {})).rejects.toThrow(message)
+  })
+
+  it('answers "cancelled" while another picker is open', async () => {
+    const { run, calls } = programs({ yad: { output: '/a\n' } })
+    const dialogs = createDialogs({ platform: 'linux', env: screen, run })
+    const answers = await Promise.all([dialogs.open(undefined, { pick: 'folder' }), dialogs.save(undefined, {})])
+    expect([answers, calls.length]).toEqual([[['/a'], undefined], 1])
+    expect(await dialogs.save(undefined, {})).toBe('/a')
+  })
+
+  it.runIf(process.platform === 'linux').each([
+    [{ LANG: 'xx_YY.UTF-8' }, { LC_ALL: 'C.UTF-8', LANGUAGE: 'xx_YY' }],
+    [{ LANG: 'C.UTF-8', LC_TIME: 'xx_YY.UTF-8' }, { LC_ALL: 'C.UTF-8' }],
+    [{}, { LC_ALL: 'C.UTF-8' }],
+    [{ LANG: 'C.UTF-8' }, {}],
+  ])('Linux: under %o the picker gets %o', async (locale, added) => {
+    const { run, calls } = programs({ yad: {} })
+    await createDialogs({ platform: 'linux', env: { ...screen, ...locale }, run }).save(undefined, {})
+    expect(calls[0]?.env).toEqual(added)
   })
 
   it.each(['darwin', 'win32'] as const)('%s: hands the texts over as data beside a fixed script', async platform => {

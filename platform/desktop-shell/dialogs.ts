@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { z } from 'zod'
 import { MACOS_PICKER, WINDOWS_PICKER } from './dialog-scripts'
+import { localeFallback } from './locale-fallback'
 import { isMissingProgram, type ProgramResult, type RunProgram, runProgram } from './run-program'
 import type { FileFilter, ShellDialogs } from './types'
 
@@ -51,19 +52,23 @@ const anyCase = (extension: string) =>
 const patterns = (filter: FileFilter, write = (extension: string) => extension) =>
   everyFile(filter) ? ['*'] : filter.extensions.map(extension => `*.${write(extension)}`)
 
+const YAD_WINDOW_CLOSED = 252
+
 /** Exit code 1 says "cancelled", but also "no screen". */
 function pathsOf(program: string, { code, output, errorOutput }: ProgramResult, separator: string) {
   if (code === 0) {
     const paths = output.replace(/\n$/, '').split(separator).filter(Boolean)
     return paths.length > 0 ? paths : undefined
   }
+  if (code === YAD_WINDOW_CLOSED) return undefined
   if (code === 1 && !/cannot open display|could not connect to display/i.test(errorOutput)) return undefined
   throw new Error(`无法打开文件选择窗口（${program}）：${errorOutput.trim() || `退出码 ${code}`}`)
 }
 
-const zenity: Picker = async ({ kind, title, folder, name, filters, several }, run) => {
+/** zenity and yad take the same arguments. */
+const gtkPicker = (program: string, ...ownArgs: string[]): Picker => async ({ kind, title, folder, name, filters, several }, run) => {
   const separator = '\u001f'
-  const args = ['--file-selection', `--filename=${join(folder, name || '/')}`, `--separator=${separator}`]
+  const args = ['--file-selection', `--filename=${join(folder, name || '/')}`, `--separator=${separator}`, ...ownArgs]
   if (title) args.push(`--title=${title}`)
   if (kind === 'folder') args.push('--directory')
   if (kind === 'save') args.push('--save', '--confirm-overwrite')
@@ -71,8 +76,11 @@ const zenity: Picker = async ({ kind, title, folder, name, filters, several }, r
   for (const filter of kind === 'folder' ? [] : filters) {
     args.push(`--file-filter=${filter.name.replaceAll('|', ' ')} | ${patterns(filter, anyCase).join(' ')}`)
   }
-  return pathsOf('zenity', await run('zenity', args), separator)
+  return pathsOf(program, await run(program, args), separator)
 }
+
+const zenity = gtkPicker('zenity')
+const yad = gtkPicker('yad', '--center', '--width=860', '--height=560', '--button=取消:1', '--button=确定:0')
 
 const kdialog: Picker = async ({ kind, title, folder, name, filters, several }, run) => {
   const args = title ? [`--title=${title}`] : []
@@ -111,32 +119,44 @@ const windows: Picker = async (request, run) => {
   )
 }
 
-/** KDE's own picker first under KDE, GNOME's first elsewhere; either serves when the other is missing. */
+/** KDE's own picker first under KDE, GNOME's first elsewhere; each serves when those before it are missing. */
 const linux =
   (env: NodeJS.ProcessEnv): Picker =>
   async (request, run) => {
     if (!env.DISPLAY && !env.WAYLAND_DISPLAY) throw new Error('当前没有图形界面，无法打开文件选择窗口。')
     const kde = env.XDG_CURRENT_DESKTOP?.toUpperCase().includes('KDE')
-    for (const pick of kde ? [kdialog, zenity] : [zenity, kdialog]) {
+    const locale = localeFallback(env, 'linux')
+    for (const pick of kde ? [kdialog, zenity, yad] : [zenity, yad, kdialog]) {
       try {
-        return await pick(request, run)
+        return await pick(request, (command, args) => run(command, args, { env: locale }))
       } catch (error) {
         if (!isMissingProgram(error)) throw error
       }
     }
-    throw new Error('系统缺少文件选择程序。请安装 zenity 或 kdialog 后重试。')
+    throw new Error('系统缺少文件选择程序。请安装 yad、zenity 或 kdialog 后重试。')
   }
 
-/** The system's own file pickers. They belong to no window: a foreign program shows them. */
+/** The system's own file pickers. They belong to no window: a foreign program shows them, one at a time. */
 export function createDialogs(options: DialogsOptions = {}): ShellDialogs {
   const { platform = process.platform, run = runProgram, env = process.env } = options
-  const pick = platform === 'darwin' ? macos : platform === 'win32' ? windows : linux(env)
+  const picker = platform === 'darwin' ? macos : platform === 'win32' ? windows : linux(env)
+  let isOpen = false
+  const pick = async (request: Request) => {
+    // The page stays usable behind the picker, so a second click is easily made.
+    if (isOpen) return undefined
+    isOpen = true
+    try {
+      return await picker(request, run)
+    } finally {
+      isOpen = false
+    }
+  }
   return {
     open: (_parent, { title = '', defaultPath, filters = [], pick: kind, several = false, createFolder = false }) =>
-      pick({ kind, title, ...startingPoint(defaultPath), filters, several, createFolder }, run),
+      pick({ kind, title, ...startingPoint(defaultPath), filters, several, createFolder }),
     async save(_parent, { title = '', defaultPath, filters = [] }) {
       const request = { kind: 'save' as const, title, ...startingPoint(defaultPath), filters }
-      return (await pick({ ...request, several: false, createFolder: true }, run))?.[0]
+      return (await pick({ ...request, several: false, createFolder: true }))?.[0]
     },
   }
 }

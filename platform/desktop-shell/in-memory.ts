@@ -317,6 +317,7 @@ function createUpdater(): InMemoryUpdater {
   const installs: { silent: boolean; restart: boolean }[] = []
   let checks = 0
   const updater: InMemoryUpdater = {
+    feed: '',
     automaticDownload: true,
     installOnQuit: true,
     logger: undefined,

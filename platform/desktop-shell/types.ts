@@ -259,6 +259,8 @@ export interface UpdateProgress {
 }
 
 export interface ShellUpdater {
+  /** The address that tells of releases. */
+  feed: string
   automaticDownload: boolean
   installOnQuit: boolean
   logger: UpdateLogger | undefined

@@ -29,12 +29,13 @@ const STALL_TIMEOUT_MS = 60_000
 const PROGRESS_EVERY_MS = 250
 
 /** The signed release; nothing when the feed has none (204). */
-export async function readFeed(feed: string, publicKey: string): Promise<Release | undefined> {
+export async function readFeed(feed: string, publicKey: string | undefined): Promise<Release | undefined> {
   const response = await fetch(feed, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) })
   if (response.status === 204) return undefined
   if (!response.ok) throw new Error(`更新服务暂时不可用（${response.status}）。`)
   const answer = Feed.safeParse(await response.json())
   if (!answer.success) throw new Error('更新服务的回复无法识别。')
+  if (!publicKey) throw new Error('没有设置验证更新的密钥，无法确认新版本的来源。')
   const { release, signature } = answer.data
   if (!verify(null, Buffer.from(release), publicKey, Buffer.from(signature, 'base64'))) {
     throw new Error('更新信息的签名无效，已拒绝。')

@@ -38,7 +38,7 @@ function release(version: string, signedText?: (release: string) => string) {
 }
 
 /** An updater and what became of it: its events in order, and the installers it started. */
-function start(settings: { feed?: string } = { feed: `${address()}/feed` }) {
+function start(settings: { publicKey?: string } = {}) {
   const { app } = createInMemoryShell({ userData })
   const events: string[] = []
   const started: { file: string; args: readonly string[] }[] = []
@@ -49,6 +49,7 @@ function start(settings: { feed?: string } = { feed: `${address()}/feed` }) {
     startInstaller: (file, args) => started.push({ file, args }),
     ...settings,
   })
+  updater.feed = `${address()}/feed`
   updater.installOnQuit = false
   updater.onChecking(() => events.push('checking'))
   updater.onAvailable(({ version }) => events.push(`available ${version}`))
@@ -110,14 +111,16 @@ describe('updater', () => {
   })
 
   it('says "up to date" only after a feed said so', async () => {
-    const withoutFeed = start({})
-    await withoutFeed.updater.check()
-    expect(await withoutFeed.outcome).toContain('没有设置更新地址')
-    expect(withoutFeed.events).toEqual(['checking'])
+    feed = release('1.2.0')
+    const withoutKey = start({ publicKey: '' })
+    await withoutKey.updater.check()
+    expect(await withoutKey.outcome).toContain('没有设置验证更新的密钥')
+    expect(withoutKey.events).toEqual(['checking'])
 
     for (const answer of [undefined, release('1.0.0')]) {
       feed = answer
-      const { updater, events } = start()
+      // A feed without any release, as the local cloud's, needs no key.
+      const { updater, events } = start(answer ? {} : { publicKey: '' })
       await updater.check()
       expect(events).toEqual(['checking', 'not available 1.0.0'])
     }

@@ -7,8 +7,6 @@ import type { Installer } from './update-feed'
 
 export interface UpdaterOptions {
   app: Pick<ShellApp, 'version' | 'path' | 'quit' | 'onQuit'>
-  /** Address of the feed; KORVANE_UPDATE_FEED unless given. */
-  feed?: string
   /** The maker's Ed25519 key as PEM; KORVANE_UPDATE_KEY unless given. */
   publicKey?: string
   /** "linux-x64", "win32-x64", … */
@@ -33,7 +31,6 @@ export function isNewerVersion(version: string, than: string): boolean {
 /** Looks for releases in a signed feed. Nothing that the maker did not sign is ever kept or installed. */
 export function createUpdater(options: UpdaterOptions): ShellUpdater {
   const { app, system = `${process.platform}-${process.arch}`, startInstaller = startAlone } = options
-  const feed = options.feed ?? process.env.KORVANE_UPDATE_FEED
   const publicKey = options.publicKey ?? process.env.KORVANE_UPDATE_KEY
 
   const error = createShellEvent<Error>()
@@ -52,9 +49,9 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
   /** Answers what to download, if anything. */
   const look = async (): Promise<{ version: string; installer: Installer } | undefined> => {
     checking.fire()
-    if (!feed || !publicKey) throw new Error('没有设置更新地址，无法检查更新。')
+    if (!updater.feed) throw new Error('没有设置更新地址，无法检查更新。')
     const { readFeed } = await loadFeed()
-    const release = await readFeed(feed, publicKey)
+    const release = await readFeed(updater.feed, publicKey)
     if (!release || !isNewerVersion(release.version, app.version)) {
       notAvailable.fire({ version: app.version })
       return undefined
@@ -94,6 +91,7 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
   })
 
   const updater: ShellUpdater = {
+    feed: '',
     automaticDownload: true,
     installOnQuit: true,
     logger: undefined,

@@ -1,4 +1,5 @@
 // The states of the chat page that `npm run shots` makes pictures of.
+import { readFileSync } from 'node:fs'
 import { push } from './fake-program.mjs'
 
 const LONG = '华东大区第三季度重点客户回访与合同续签进度跟踪以及逾期应收账款每周催收提醒的整理结果与后续安排'
@@ -50,8 +51,22 @@ const RUN = {
   updatedAt: new Date(Date.now() - 60_000).toISOString(),
 }
 
+const fixture = path => readFileSync(new URL(path, import.meta.url)).toString('base64')
+const PICTURE = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 3"><path fill="#cfe0f5" d="M0 0h4v3H0z"/><path fill="#3f63c7" d="M.6 1.6h.6V3H.6zM1.7.6h.6V3h-.6zM2.8 1.2h.6V3h-.6z"/></svg>')}`
+/** By their kind. */
+const FILES = {
+  markdown: { name: '九月投诉分析.md', text: `# 九月投诉分析\n\n${MESSAGES[1].content}` },
+  image: { name: '投诉原因.png', dataUrl: PICTURE },
+  pdf: { name: `${LONG}.pdf`, base64: fixture('../../tests/documents/chromium.pdf') },
+  html: { name: '门店巡检.html', text: '<h1>门店巡检</h1><p>共 12 家门店</p>' },
+  json: { name: '投诉.json', text: '{"total":47,"reasons":["发货延迟","包装破损"]}' },
+  code: { name: 'count.py', text: 'def count(rows):\n    return sum(1 for row in rows if row["reason"])\n' },
+  text: { name: '回访记录.txt', text: `9 月 3 日\t王女士\n${LONG}` },
+  spreadsheet: { name: '投诉明细.xlsx' },
+}
+
 /** Answers what the page asks for. Runs in the page. */
-function installChat({ agents, apps, sessions, messages, runs, last, sources, name = '小店运营', isWaking }) {
+function installChat({ agents, apps, sessions, messages, runs, last, sources, files, name = '小店运营', isWaking }) {
   const now = Date.now()
   const known = sessions.map(({ hoursAgo, ...rest }) => ({
     ...rest,
@@ -85,7 +100,30 @@ function installChat({ agents, apps, sessions, messages, runs, last, sources, na
     setSessionPermissionMode: nothing,
     getSources: async () => sources,
     listConnectors: async () => [],
+    openAttachmentDialog: async () => Object.keys(files),
+    inspectUploadFile: async kind => {
+      const type = { image: 'image', pdf: 'pdf', spreadsheet: 'office' }[kind] ?? 'text'
+      return { id: kind, type, name: files[kind].name, size: 48_200, thumbnailBase64: files[kind].dataUrl }
+    },
   })
+  window.workspaceContentApi = {
+    watch: nothing,
+    unwatch: nothing,
+    onChanged: () => () => {},
+    listDeliveries: async () =>
+      Object.entries(files).map(([kind, { name }], place) => ({
+        artifactId: kind,
+        previewKind: kind,
+        displayName: name,
+        size: 48_200,
+        status: 'available',
+        publishedAt: new Date(now - place * 1000).toISOString(),
+      })),
+    readFile: async (_, { artifactId }, mode) => {
+      const { base64 = '', ...file } = files[artifactId]
+      return { mode, ...file, bytes: Uint8Array.from(atob(base64), letter => letter.charCodeAt(0)) }
+    },
+  }
   window.workspaceSessionApi = {
     findSessionWorkspace: async () => workspace,
     ensureSessionWorkspace: async () => workspace,
@@ -119,6 +157,7 @@ const chat = (data = {}, open = async () => {}) => ({
         messages: MESSAGES,
         runs: [],
         sources: [],
+        files: {},
         last: 's1',
         ...data,
       },
@@ -151,6 +190,17 @@ const permission = {
   type: 'bash',
 }
 
+/** With the tabs of these kinds open, the last one in front. */
+const previews = (kinds, then = async () => {}) =>
+  chat({ files: FILES }, async page => {
+    for (const kind of kinds) {
+      if (kind !== kinds[0]) await button('产物列表')(page)
+      await page.getByRole('button', { name: /^展开更多/ }).click()
+      await button(`预览 ${FILES[kind].name}`)(page)
+    }
+    await then(page)
+  })
+
 export const CHAT_STATES = {
   'chat-waking': chat({ isWaking: true }),
   'chat-long-name': chat({ name: LONG }),
@@ -163,8 +213,26 @@ export const CHAT_STATES = {
   'chat-list-empty': chat({ last: undefined, sessions: [] }, button('任务列表')),
   'chat-run-panel': chat({}, async page => {
     await push(page, 'session:event', {}, { type: 'permission_request', sessionId: 's2', request: permission })
-    await button('运行')(page)
+    await page.getByRole('tab', { name: /^运行/ }).click()
+    await page.getByText('等待授权').waitFor()
   }),
+  'chat-attachments': chat({ files: FILES, last: undefined }, async page => {
+    await button('更多功能')(page)
+    await button('添加文件')(page)
+    await page.getByRole('list', { name: '待上传文件' }).waitFor()
+  }),
+  'chat-drop': chat({}, async page => {
+    const dataTransfer = await page.evaluateHandle(() => {
+      const held = new DataTransfer()
+      held.items.add(new File([], '合同.pdf'))
+      return held
+    })
+    await page.getByRole('region', { name: '对话内容' }).dispatchEvent('dragenter', { dataTransfer })
+  }),
+  'chat-files': chat({ files: FILES }, page => page.getByRole('list', { name: '产物' }).waitFor()),
+  ...Object.fromEntries(Object.keys(FILES).map(kind => [`chat-preview-${kind}`, previews([kind])])),
+  'chat-preview-fullscreen': previews(['pdf', 'image', 'markdown'], button('全屏显示')),
+  'chat-sidebar-closed': chat({}, button('右侧栏')),
   'chat-run-details': chat({ runs: [RUN] }, async page => {
     await page.getByRole('button', { name: /^周报助手 失败/ }).click()
     await page.getByRole('dialog').waitFor()

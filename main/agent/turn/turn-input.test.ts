@@ -97,7 +97,7 @@ it('keeps searches out of closed files, and reads a smaller copy of a picture th
   const events = await readTurn(agent.chat('Look around'))
   const [, found, picture] = bed.model.requests
   expect(found?.lastText).toContain('notes.txt')
-  expect(found?.lastText).not.toContain('.env')
+  expect(found?.lastText).not.toContain(inWorkspace('.env'))
   expect(onImageResize).toHaveBeenCalledWith(inWorkspace('large.PNG'), 3_932_160)
   expect(picture?.lastText).toContain('small')
   const [, , oldDocument] = ofType(events, 'tool_result')

@@ -241,7 +241,7 @@ it('uses the sources of the session, and enables another one that the model asks
   agent.onSourceActivationRequest = activate
 
   const events = await readTurn(agent.chat('Find Ann'))
-  expect(callTool).toHaveBeenCalledWith('mcp__crm__find', { name: 'Ann' })
+  expect(callTool).toHaveBeenCalledWith('mcp__crm__find', { name: 'Ann' }, expect.any(AbortSignal))
   expect(bed.model.requests[1]?.lastText).toBe('Ann, sales')
   expect(activate.mock.calls).toEqual([['wiki']])
   expect(bed.model.requests[2]?.lastText).toMatch(/^STOP. Source "wiki" has been activated successfully/)

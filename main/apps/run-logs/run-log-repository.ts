@@ -9,10 +9,8 @@ import {
 import type { RunTriggerType } from '../../../common/apps/run-queue'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { appendDomainEvent } from '../../store/domain-events'
+import { likeText, pageOf } from '../../store/paging'
 import { textOrNull } from '../../store/stored-values'
-
-const DEFAULT_PAGE_SIZE = 40
-const LARGEST_PAGE_SIZE = 100
 
 const COLUMNS = `id AS logId, user_id AS userId, app_name AS appName, status, trigger_type AS triggerType,
                  log_path AS path, created_at AS createdAt`
@@ -51,11 +49,10 @@ export class RunLogRepository {
 
   /** The latest run comes first. */
   getRunLogs(query: RunLogQuery = {}): RunLogPage {
-    const pageNo = positiveInteger(query.pageNo) ?? 1
-    const pageSize = Math.min(positiveInteger(query.pageSize) ?? DEFAULT_PAGE_SIZE, LARGEST_PAGE_SIZE)
+    const { pageNo, pageSize, offset } = pageOf(query)
     const filter = {
       userId: this.principalId(),
-      search: textOrNull(query.search)?.replace(/[\\%_]/g, '\\$&') ?? null,
+      search: likeText(query.search),
       triggerType: query.triggerType || null,
       status: /^\s*\d+\s*$/.test(String(query.status)) ? Number(query.status) : null,
     }
@@ -64,7 +61,6 @@ export class RunLogRepository {
            OR log_path LIKE '%' || @search || '%' ESCAPE '\\' OR id LIKE '%' || @search || '%' ESCAPE '\\')
       AND (@triggerType IS NULL OR trigger_type = @triggerType)
       AND (@status IS NULL OR status = @status)`
-    const offset = (pageNo - 1) * pageSize
     return this.database.readTransaction(connection => {
       const totalCount =
         connection.prepare<typeof filter, number>(`SELECT count(*) ${matching}`).pluck().get(filter) ?? 0
@@ -166,6 +162,3 @@ function requireStatus(status: AppStatus): AppStatus {
   if (!Object.values(APP_STATUS).includes(status)) throw new Error(`Invalid run status: ${status}`)
   return status
 }
-
-const positiveInteger = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : undefined

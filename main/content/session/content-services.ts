@@ -4,6 +4,7 @@ import type { WorkspaceContentModule } from '../content-module'
 import type { KeyedQueue } from '../keyed-queue'
 import type { CommitPort, RevisionStore } from '../ports'
 import type { SqliteArtifactRepository } from '../publication/artifact-repository'
+import type { RunningWork } from '../running-work'
 import type { FileSystemStagedExecutionStore } from '../staging/staged-execution-store'
 import type { ContentRunOwner, ContentRuns } from './content-runs'
 
@@ -15,6 +16,7 @@ export interface ContentServiceOptions {
   revisions: RevisionStore
   staging: FileSystemStagedExecutionStore
   artifacts: SqliteArtifactRepository
+  work: RunningWork
   /** Holds the folders of workspaces that have none of their own. */
   deliveryRoot?: string
 }

@@ -52,6 +52,9 @@ export class WorkspaceContentSessionService {
   readonly resolveContentFile = this.offer(resolveContentFile)
   readonly resolveSourceProjection = this.offer(resolveSourceProjection)
 
+  /** For the quit: ends git, hidden pages, PDF workers and visual checks. */
+  readonly endProcesses = () => this.services.work.endAll()
+
   private offer<Args extends unknown[], Result>(operation: (services: ContentServices, ...args: Args) => Result) {
     return (...args: Args): Result => operation(this.services, ...args)
   }

@@ -4,8 +4,9 @@ import { MAX_DOCUMENT_CHARS } from '../../../platform/document-worker'
 
 export const MIB = 1024 * 1024
 export const MAX_DOCUMENT_FILE_BYTES = 200 * MIB
+export const MAX_TEXT_FILE_BYTES = 16 * MIB
 
-const TOO_LARGE = '文件超过当前本地知识自动读取大小限制，已作为资料引用登记'
+export const TOO_LARGE = '文件超过当前本地知识自动读取大小限制，已作为资料引用登记'
 const WORKBOOK_TOO_LARGE =
   'Excel 内容超过当前本地解析内存保护上限，已作为资料引用登记；如需全文问答，请拆分表格或启用云解析。'
 

@@ -6,13 +6,15 @@ import { TabsBrowserWindow } from '../../desktop/windows/tabs-browser-window'
 import { TrayController } from '../../desktop/windows/tray-controller'
 import { WindowRegistry } from '../../desktop/windows/window-registry'
 import type { Repositories } from './repositories'
+import { createScheduler } from './schedules'
 
 export type Infrastructure = ReturnType<typeof createInfrastructure>
 
-export const createInfrastructure = ({ settingsRepository }: Repositories) => ({
+export const createInfrastructure = (repositories: Repositories) => ({
   queueAdapter: electronQueueRuntime,
+  schedulerAdapter: createScheduler(repositories),
   windowRegistry: new WindowRegistry(),
-  mainWindow: new MainWindow(settingsRepository),
+  mainWindow: new MainWindow(repositories.settingsRepository),
   tabsBrowserWindow: new TabsBrowserWindow(),
   trayController: new TrayController(),
   eventBus: mainEventer,

@@ -9,6 +9,7 @@ import { workspaceFolders } from '../../../common/ipc/channels/system'
 import { workspaceBridge } from '../../../common/ipc/channels/workspace-bridge'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { resourcesWithGit } from '../../content/git/testing/shipped-git'
 import { pageApi } from '../../ipc/testing'
 import { log } from '../../logging/product-log'
 import { SessionManager } from '../../sessions/session-manager'
@@ -30,7 +31,7 @@ afterEach(() => {
 })
 
 it('opens the channels of every service that is there, and names the others', async () => {
-  const shell = createInMemoryShell({ userData })
+  const shell = createInMemoryShell({ userData, resourcesPath: await resourcesWithGit() })
   installDesktopShell(shell)
   applyAppStorageEnvironment(getAppStorageLayout())
   context = createAppBootstrapContext()

@@ -12,6 +12,7 @@ import { registerDialogIpc } from '../../ipc/apps/dialog-ipc'
 import { registerQueueIpc } from '../../ipc/apps/queue-ipc'
 import { registerRunControlIpc } from '../../ipc/apps/run-control-ipc'
 import { registerRunLogIpc } from '../../ipc/apps/run-log-ipc'
+import { registerScheduledTaskIpc } from '../../ipc/apps/scheduled-task-ipc'
 import { registerAppRunParamsIpc, registerSchemaIpc } from '../../ipc/apps/schema-ipc'
 import { type CliConnectors, registerCliConnectorIpc } from '../../ipc/cli-connector-ipc'
 import { registerWorkspaceContentIpc } from '../../ipc/content/content-ipc'
@@ -36,8 +37,6 @@ import type { AppBootstrapContext, LateServices } from './context'
 export interface PresentationServices extends LateServices {
   cliConnectorService: CliConnectors
 
-  schedulerAdapter: NonNullable<UnattendedWork['scheduler']>
-  scheduledTaskService: NonNullable<UnattendedWork['scheduledTasks']>
   gatewayService: NonNullable<UnattendedWork['gateway']>
 }
 
@@ -90,7 +89,7 @@ const STEPS: readonly Step[] = [
   step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
   step([], ({ executionService }) => registerQueueIpc(executionService)),
   step([], ({ actuatorServer }) => registerRunControlIpc(actuatorServer)),
-  later('scheduledTaskService'),
+  step([], ({ scheduledTaskService }) => registerScheduledTaskIpc(scheduledTaskService)),
   step([], ({ utilityService }) => registerUtilityIpc(utilityService)),
   step([], ({ updater }) => registerUpdaterIpc(updater)),
   step([], ({ playwrightService }) => registerBrowserIpc(playwrightService)),

@@ -8,6 +8,7 @@ import { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { AppStorageLayout } from '../../store/storage-layout'
+import { ScheduledTaskRepository } from '../../workflows/schedules/scheduled-task-repository'
 
 export type Repositories = ReturnType<typeof createRepositories>
 
@@ -17,14 +18,14 @@ export function createRepositories(
   fileAssetService: FileAssetService,
 ) {
   const authRepository = new AuthRepository(databaseRuntime, fileAssetService)
+  const principalId = () => resolveLocalPrincipalId(authRepository.getUserProfile())
   return {
     authRepository,
     settingsRepository: new SettingsRepository(databaseRuntime, storage),
     workspaceCache: new WorkspaceCacheRepository(databaseRuntime, storage.artifactsRootDir),
     appSchemaRepository: new AppSchemaRepository(databaseRuntime),
     appRunParamsRepository: new AppRunParamsRepository(databaseRuntime),
-    runLogRepository: new RunLogRepository(databaseRuntime, () =>
-      resolveLocalPrincipalId(authRepository.getUserProfile()),
-    ),
+    runLogRepository: new RunLogRepository(databaseRuntime, principalId),
+    scheduledTaskRepository: new ScheduledTaskRepository(databaseRuntime, principalId),
   }
 }

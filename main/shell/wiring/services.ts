@@ -15,13 +15,14 @@ import { createAppRunServices } from './app-run-services'
 import { createBrowserServices } from './browser'
 import type { Infrastructure } from './infrastructure'
 import type { Repositories } from './repositories'
+import { createScheduledTaskService } from './schedules'
 
 export type Services = ReturnType<typeof createServices>
 
 /** What the pages and the partners can do with the account, its apps and their runs. */
 export function createServices(
   repositories: Repositories,
-  { queueAdapter }: Infrastructure,
+  { queueAdapter, schedulerAdapter }: Infrastructure,
   storage: AppStorageLayout,
 ) {
   const { settingsRepository, authRepository, workspaceCache, runLogRepository } = repositories
@@ -42,7 +43,8 @@ export function createServices(
     ...browser,
     executionService,
     runLogService,
-    authService: new AuthService(authRepository),
+    scheduledTaskService: createScheduledTaskService(repositories, schedulerAdapter, executionService),
+    authService: new AuthService(authRepository, schedulerAdapter),
     settingsService: new SettingsService(settingsRepository),
     workspaceService: new WorkspaceService(settingsRepository, workspaceCache, ports, areProfilesInUse),
     assetUploadService: new AssetUploadService(cloud),

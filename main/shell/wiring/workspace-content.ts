@@ -4,6 +4,7 @@ import { createWorkspaceContentInfrastructure } from '../../content/create-infra
 import { WorkspaceContentSessionService } from '../../content/session/content-session-service'
 import type { SessionManager } from '../../sessions/session-manager'
 import type { SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
+import { runtimeResourcesRoot } from '../../store/resources'
 import { getAppStorageLayout } from '../../store/storage-layout'
 import type {
   WorkspaceToolCallbacks,
@@ -15,7 +16,8 @@ import type { AppBootstrapContext } from './context'
 export async function startWorkspaceContent(context: AppBootstrapContext): Promise<WorkspaceContentSessionService> {
   const { databaseRuntime: database, fileAssetService: files } = context
   const storage = getAppStorageLayout()
-  const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage })
+  const resourcesRoot = runtimeResourcesRoot()
+  const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage, resourcesRoot })
   const deliveryRoot = storage.artifactsRootDir
   return new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
 }

@@ -57,6 +57,9 @@ export class Accounts {
   signIn({ id }: Account): string {
     const token = randomBytes(32).toString('base64url')
     const expiry = Date.now() + LOGIN_LIFETIME_MS
+    if (this.loginPeriod(id) === undefined) {
+      this.store.prepare('UPDATE accounts SET login_period = login_period + 1 WHERE id = ?').run(id)
+    }
     this.store.prepare('DELETE FROM logins WHERE expires_at < ?').run(Date.now())
     this.store.prepare('INSERT INTO logins VALUES (?, ?, ?)').run(hashOf(token), id, expiry)
     return token
@@ -77,6 +80,13 @@ export class Accounts {
       this.store.prepare('UPDATE logins SET expires_at = ? WHERE token_hash = ?').run(expiry, hash)
     }
     return this.row('id', login.accountId)
+  }
+
+  /** Numbers the times in which the account was signed in without a gap. Nothing while it has no valid login. */
+  loginPeriod(accountId: number): number | undefined {
+    const sql = `SELECT login_period AS period FROM accounts
+      WHERE id = ? AND EXISTS (SELECT 1 FROM logins WHERE account_id = accounts.id AND expires_at > ?)`
+    return this.store.prepare<unknown[], { period: number }>(sql).get(accountId, Date.now())?.period
   }
 
   expireLogins(): void {

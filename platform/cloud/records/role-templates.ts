@@ -39,18 +39,16 @@ export class RoleTemplates {
     return found
   }
 
+  /** The same version again replaces the publisher's own, who may never have heard that the first try arrived. */
   publish(account: Account, listing: DigitalHumanPublishPayload): StoreTemplateRow {
     const versions = this.all().filter(template => template.listing.id === listing.id)
     if (versions.some(({ accountId }) => accountId !== account.id)) {
       throw new Refusal('这个模板标识已被其他发布者使用，请换一个。')
     }
-    if (versions.some(template => template.listing.version === listing.version)) {
-      throw new Refusal(`版本 ${listing.version} 已经发布过，请提高版本号。`)
-    }
     this.store
-      .prepare('INSERT INTO templates VALUES (?, ?, ?, ?, ?)')
+      .prepare('INSERT INTO templates VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET listing = excluded.listing')
       .run(listing.id, listing.version, account.id, JSON.stringify(listing), Date.now())
-    return this.get(listing.id)
+    return this.get(listing.id, listing.version)
   }
 
   private all(): PublishedTemplate[] {

@@ -7,6 +7,7 @@ import { type Account, type Accounts, profileOf } from '../records/accounts'
 import { Refusal } from '../refusal'
 import { noFields, openRoute, type Route, route } from '../route'
 import type { CloudSettings } from '../settings'
+import { TryLimit } from '../try-limit'
 
 const phone = z
   .string()
@@ -15,6 +16,8 @@ const phone = z
 const email = z.string().trim().toLowerCase().pipe(z.email())
 const messageCode = z.string().trim()
 const SHORTEST_PASSWORD = 6
+const MOST_PASSWORD_TRIES = 10
+const PASSWORD_PAUSE_MINUTES = 10
 
 const Login = z.union([
   z.object({ loginType: z.literal(1), type: z.literal(1), phone, messageCode }),
@@ -22,8 +25,8 @@ const Login = z.union([
     loginType: z.literal(2),
     type: z.literal(1),
     source: z.literal('actuator'),
-    email: z.string().trim().optional(),
-    phone: z.string().trim().optional(),
+    email: z.string().trim().toLowerCase().max(254).optional(),
+    phone: z.string().trim().max(254).optional(),
     password: z.string(),
   }),
 ])
@@ -50,9 +53,15 @@ export function accountRoutes(
     return accounts.find('phone', phone) ?? accounts.create({ phone, nickname: `用户${phone.slice(-4)}` })
   }
 
+  const passwordTries = new TryLimit(MOST_PASSWORD_TRIES, PASSWORD_PAUSE_MINUTES * 60_000)
   const findByPassword = async (by: 'phone' | 'email', address: string, enciphered: string): Promise<Account> => {
+    // Counted before the slow comparison, or tries sent side by side would all get through.
+    if (!passwordTries.take(address)) throw new Refusal(`密码错误次数过多，请${PASSWORD_PAUSE_MINUTES}分钟后再试。`)
     const account = await accounts.findByPassword(by, address, decipherPassword(enciphered, settings))
-    if (account) return account
+    if (account) {
+      passwordTries.forget(address)
+      return account
+    }
     throw new Refusal(by === 'phone' ? '账号或密码不正确。用手机号注册的账号请用验证码登录。' : '账号或密码不正确。')
   }
 

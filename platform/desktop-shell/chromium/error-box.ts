@@ -1,7 +1,11 @@
 import { spawnSync } from 'node:child_process'
+import { localeFallback } from '../locale-fallback'
+
+const YAD_LOOK = ['--center', '--width=480', '--borders=12', '--image=dialog-error', '--button=确定:0']
 
 const LINUX_BOXES = [
   (title: string, text: string) => ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`],
+  (title: string, text: string) => ['yad', ...YAD_LOOK, '--no-markup', `--title=${title}`, `--text=${text}`],
   (title: string, text: string) => ['kdialog', '--title', title, '--error', text],
   (title: string, text: string) => ['xmessage', '-center', `${title}\n\n${text}`],
 ]
@@ -22,7 +26,7 @@ export function showErrorBox(title: string, text: string, headless: boolean): vo
         ? [['powershell.exe', '-NoProfile', '-Command', WINDOWS_BOX]]
         : LINUX_BOXES.map(box => box(title, text))
   for (const [command = '', ...args] of boxes) {
-    const env = { ...process.env, KORVANE_BOX_TITLE: title, KORVANE_BOX_TEXT: text }
+    const env = { ...process.env, ...localeFallback(), KORVANE_BOX_TITLE: title, KORVANE_BOX_TEXT: text }
     if (!spawnSync(command, args, { env, stdio: 'ignore' }).error) return
   }
 }

@@ -39,7 +39,7 @@ export class PageChannels implements ShellChannels {
     const [, key = ''] = /^\/\?key=([\w-]+)$/.exec(request.url ?? '') ?? []
     const entry = this.pages.get(key)
     if (!entry || request.headers.origin !== PAGE_ORIGIN) {
-      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
+      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy())
       return
     }
     const { page, link } = entry

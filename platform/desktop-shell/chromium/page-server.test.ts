@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -78,6 +78,24 @@ it('lives on when a stranger sends nonsense or hangs up at once', async () => {
   }
   const answer = await fetch(`http://127.0.0.1:${port}/`)
   expect(answer.status).toBe(403)
+})
+
+it.runIf(process.platform === 'linux').each([
+  ['breaks downloads off', 'GET /large.bin HTTP/1.1', true],
+  ['stays after a refused upgrade', 'GET /?key=wrong HTTP/1.1\r\nConnection: Upgrade\r\nUpgrade: websocket', false],
+])('keeps nothing open for a stranger who %s', async (_, head, leaves) => {
+  await writeFile(join(folder, 'pages', 'large.bin'), Buffer.alloc(32 * 1024 * 1024))
+  const countOpen = async () => (await readdir('/proc/self/fd')).length
+  const before = await countOpen()
+  const strangers = Array.from({ length: 20 }, () => connect({ port, host: '127.0.0.1', allowHalfOpen: true }))
+  for (const stranger of strangers) {
+    stranger.write(`${head}\r\nHost: ${host}\r\n\r\n`)
+    await once(stranger, 'data')
+    if (leaves) stranger.destroy()
+  }
+  // The strangers' own ends lie in this process too.
+  await expect.poll(countOpen, { timeout: 10_000 }).toBeLessThanOrEqual(before + (leaves ? 0 : strangers.length))
+  for (const stranger of strangers) stranger.destroy()
 })
 
 it('answers over a new connection what the page asked on a broken one', async () => {

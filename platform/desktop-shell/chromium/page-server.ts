@@ -4,10 +4,15 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { extname, join, relative, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 import { App_Name, PAGE_ORIGIN } from '../../../common/app-constants'
 
 const HOST = new URL(PAGE_ORIGIN).host
 const OPENING = '/opening'
+
+// Every program on this computer reaches the port, and none may use up the file descriptors of ours.
+const MOST_CONNECTIONS = 200
+const LONGEST_SILENCE_MS = 30_000
 
 /** An empty page that a new window shows until its own page is ready to load. */
 export const openingAddress = (name: number): string => `${PAGE_ORIGIN}${OPENING}?${name}`
@@ -78,6 +83,8 @@ export class PageServer {
       this.answer(request, response).catch(() => refuse(response, 500))
     })
     this.server = server
+    server.maxConnections = MOST_CONNECTIONS
+    server.timeout = LONGEST_SILENCE_MS
     server.on('upgrade', (request, socket, head) => {
       if (request.headers.host === HOST) this.onUpgrade(request, socket, head)
       else socket.destroy()
@@ -123,10 +130,8 @@ export class PageServer {
       'Content-Length': file.size,
     })
     if (request.method === 'HEAD') response.end()
-    else
-      createReadStream(path)
-        .once('error', error => response.destroy(error))
-        .pipe(response)
+    // A reader that has left would never close the file.
+    else if (!response.destroyed) await pipeline(createReadStream(path), response)
   }
 
   /** Nothing when the file is missing or a link leads out of the folder. */

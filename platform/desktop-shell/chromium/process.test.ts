@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest'
+import { chromiumPlaces } from './chromium-places.mjs'
 import { languageArguments } from './process'
+
+it('looks for the browser that was set first, and takes Edge where there is no other', () => {
+  const places = chromiumPlaces({ KORVANE_CHROMIUM: 'D:\\own.exe', 'PROGRAMFILES(X86)': 'C:\\Programs' }, 'win32')
+  expect([places[0], places.at(-1)]).toEqual(['D:\\own.exe', 'C:\\Programs\\Microsoft\\Edge\\Application\\msedge.exe'])
+})
 
 it.each([
   [{}, 'zh-CN'],

@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdir, readlink, writeFile } from 'node:fs/promises'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { localeFallback, localeLanguage } from '../locale-fallback'
+import { chromiumPlaces } from './chromium-places.mjs'
 import { DevToolsPipe } from './devtools-pipe'
 
 export interface ChromiumOptions {
@@ -17,6 +19,7 @@ export interface ChromiumOptions {
 
 export interface ChromiumEnd {
   exitCode: number | null
+  signal?: NodeJS.Signals
   /** The last lines that Chromium wrote, to say why it ended. */
   lastLines: readonly string[]
 }
@@ -31,17 +34,6 @@ export interface Chromium {
   /** Lets Chromium write what it holds, then ends it. */
   close(): Promise<void>
 }
-
-const PROGRAMS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
-  darwin: [
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-  ],
-  win32: ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap(name =>
-    ['Chromium', 'Google\\Chrome'].map(program => `${process.env[name]}\\${program}\\Application\\chrome.exe`),
-  ),
-}
-const LINUX_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
 
 const QUIET = [
   '--no-first-run',
@@ -66,15 +58,11 @@ const CLOSING_MS = 5_000
  */
 export function languageArguments(environment: NodeJS.ProcessEnv, platform = process.platform): string[] {
   if (platform !== 'linux') return []
-  const { LC_ALL, LC_MESSAGES, LANG } = environment
-  const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?(?:[.@]|$)/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? []
-  return [`--accept-lang=${language ? [language, region].filter(Boolean).join('-') : 'zh-CN'}`]
+  return [`--accept-lang=${localeLanguage(environment)?.replace('_', '-') ?? 'zh-CN'}`]
 }
 
-export function findChromium(platform = process.platform): string {
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  const places = PROGRAMS[platform] ?? LINUX_NAMES.flatMap(name => folders.map(folder => join(folder, name)))
-  const found = places.find(place => existsSync(place))
+export function findChromium(): string {
+  const found = chromiumPlaces().find(place => existsSync(place))
   if (!found) throw new Error('找不到 Chromium。请安装 Chromium（Debian：apt install chromium）后重新启动。')
   return found
 }
@@ -89,6 +77,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     executable,
     [...common, ...QUIET, ...languageArguments(process.env), ...mode, '--remote-debugging-pipe', ...args],
     {
+      env: { ...process.env, ...localeFallback() },
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // A group of its own: Ctrl+C in the terminal goes to us, and we close Chromium in good order.
       detached: process.platform !== 'win32',
@@ -130,7 +119,7 @@ function endOf(child: ChildProcess, lines: ReturnType<typeof createInterface>): 
   })
   return new Promise(resolve => {
     child.once('error', error => resolve({ exitCode: null, lastLines: [error.message] }))
-    child.once('exit', exitCode => resolve({ exitCode, lastLines }))
+    child.once('exit', (exitCode, signal) => resolve({ exitCode, signal: signal ?? undefined, lastLines }))
   })
 }
 

@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 /** The few calls of Chrome's extension API that the picker makes. */
 declare const chrome: {
   runtime: {

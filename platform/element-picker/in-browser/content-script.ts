@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import { startPicker } from './picker'
 
 const obey = startPicker(report => chrome.runtime.sendMessage(report).catch(() => {}))

@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import type { PickedField } from '../../../common/apps/designer-messages'
 import { elementsAt, positionOf, xpathsOf } from './xpaths'
 

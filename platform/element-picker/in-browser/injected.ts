@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import { startPicker } from './picker'
 
 /** Given by `pickerScript`. */

@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import type { FlowchartElementMessage, PickerAction } from '../../../common/apps/designer-messages'
 import { LoopType } from '../../../common/apps/task-document'
 import { cutText } from '../../../common/cut-text'

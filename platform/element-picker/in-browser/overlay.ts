@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import styles from './overlay.css?inline'
 
 const VERDICT_MS = 4_000

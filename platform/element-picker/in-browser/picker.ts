@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import { type PageOrder, type PageReport, PICKER_EVENTS } from '../page-messages'
 import { isInFrame } from './fields'
 import { type MenuActions, menuOfOne, menuOfSeveral } from './menus'

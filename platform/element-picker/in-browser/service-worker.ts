@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 import type { PageReport } from '../page-messages'
 import { PickerLink } from '../picker-link'
 

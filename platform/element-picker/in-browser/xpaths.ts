@@ -1,4 +1,3 @@
-// @ts-nocheck: needs the types of a page
 const HTML = 'http://www.w3.org/1999/xhtml'
 const LONGEST_TEXT = 30
 

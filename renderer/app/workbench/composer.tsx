@@ -130,6 +130,9 @@ function Sender({ draft: name, text = '', ...props }: SenderProps) {
       <ChatSender
         value={usePageState(draft, state => state.text)}
         onChange={next => draft.write(next)}
+        cards={usePageState(draft, state => state.cards)}
+        onAddCards={cards => draft.addCards(cards)}
+        onRemoveCard={card => draft.removeCard(card)}
         onSubmit={sent =>
           draft.send(async () => {
             if (sent.includes('失败')) throw new Error('网络不可用，消息没有发出')

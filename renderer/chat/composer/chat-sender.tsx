@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useCallback, useMemo, useRef, useState } from 'react'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { DigitalHumanSkillSummary } from '../../../common/digital-humans/builder'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
@@ -9,6 +9,10 @@ import type { AITask } from '../../shell/bridge/task-records'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { IconButton } from '../../ui'
+import { AttachmentCards } from './attachments/attachment-cards'
+import type { AttachmentCard } from './attachments/collect-attachments'
+import { FileDropOverlay } from './attachments/file-drop-overlay'
+import { useAttachments } from './attachments/use-attachments'
 import type { ComposerConnectors } from './connectors-panel'
 import { PromptEditor, type PromptEditorHandle } from './editor/prompt-editor'
 import { FileAccessControl } from './file-access-control'
@@ -24,9 +28,13 @@ export interface ChatSenderProps extends ComposerConnectors {
   /** The text with its mention tokens. Edits come from `onChange`; other text is drawn as it arrives. */
   value: string
   onChange: (text: string) => void
+  /** The files that wait. They are dropped on the nearest element around the composer that has `data-drop-host`. */
+  cards: readonly AttachmentCard[]
+  onAddCards: (cards: AttachmentCard[]) => void
+  onRemoveCard: (card: AttachmentCard) => void
   /**
-   * Sends. The composer is emptied as soon as this has been called, so whoever finds that nothing was sent gives the
-   * text back (`ChatDraft.send`). A failure that it rejects with is shown here.
+   * Sends. It takes text and cards out of the composer at once, and gives them back when it finds that nothing was
+   * sent (`ChatDraft.send`). A failure that it rejects with is shown here.
    */
   onSubmit: SubmitHandler
   /** Stops the running turn. */
@@ -62,12 +70,18 @@ const NONE: readonly never[] = []
 
 /** Where messages are written. */
 export function ChatSender(props: ChatSenderProps) {
-  const { value, currentTask, disabled = false, isLoading = false, onChange, onCancel } = props
+  const { value, cards, currentTask, disabled = false, isLoading = false, onChange, onCancel } = props
   const { sessionArtifacts = NONE, digitalHumanSkills = NONE, workspaceApps = NONE, runnableAgents = NONE } = props
   const editor = useRef<PromptEditorHandle>(null)
   const [menuOpen, setMenuOpen] = useState(false)
   const [ownKnowledgeFirst, setOwnKnowledgeFirst] = useState(false)
   const [errorText, setErrorText] = useState('')
+  const files = useAttachments({ cards, disabled, onAdd: props.onAddCards, onErrorText: setErrorText })
+  const [dropHost, setDropHost] = useState<HTMLElement | null>(null)
+  const findDropHost = useCallback(
+    (part: HTMLElement | null) => setDropHost(part?.closest('[data-drop-host]') ?? null),
+    [],
+  )
 
   const candidates = useMemo(
     () => ({ skill: digitalHumanSkills.map(toSkillItem), reference: toReferenceItems(sessionArtifacts) }),
@@ -82,7 +96,7 @@ export function ChatSender(props: ChatSenderProps) {
 
   const running = currentTask?.status === 'running'
   const knowledgeFirst = props.localKnowledgeFirst ?? ownKnowledgeFirst
-  const canSubmit = !disabled && !isLoading && value.trim() !== ''
+  const canSubmit = !disabled && !isLoading && !files.isReading && (value.trim() !== '' || cards.length > 0)
 
   const submit = async () => {
     if (running) return onCancel()
@@ -90,6 +104,7 @@ export function ChatSender(props: ChatSenderProps) {
     try {
       await submitChatSenderContent({
         text: editor.current?.getText() ?? value,
+        attachments: cards.map(({ descriptor }) => descriptor),
         options: buildSubmitOptions(knowledgeFirst),
         onSubmit: props.onSubmit,
         clearAfterSubmit: () => {
@@ -119,6 +134,23 @@ export function ChatSender(props: ChatSenderProps) {
       aria-label="消息输入"
       className="rounded-2xl border border-field-border bg-background shadow-card transition-[border-color,box-shadow] focus-within:border-foreground-30"
     >
+      {dropHost && (
+        <FileDropOverlay
+          host={dropHost}
+          accepts={files.acceptsFiles}
+          onDrop={dropped => {
+            files.addDropped(dropped)
+            editor.current?.focus()
+          }}
+        />
+      )}
+      <AttachmentCards
+        cards={cards}
+        onRemove={card => {
+          props.onRemoveCard(card)
+          editor.current?.focus()
+        }}
+      />
       <PromptEditor
         ref={editor}
         value={value}
@@ -136,7 +168,7 @@ export function ChatSender(props: ChatSenderProps) {
           {errorText}
         </p>
       )}
-      <div className="flex items-center gap-1 p-2">
+      <div ref={findDropHost} className="flex items-center gap-1 p-2">
         <MoreMenu
           {...props}
           open={menuOpen}
@@ -145,6 +177,8 @@ export function ChatSender(props: ChatSenderProps) {
             setMenuOpen(open)
           }}
           disabled={disabled}
+          isReadingFiles={files.isReading}
+          onPickFiles={files.openAttachmentPicker}
           appAgentItems={appAgentItems}
           onPickAppAgent={item => editor.current?.insert(item)}
           localKnowledgeFirst={knowledgeFirst}

@@ -1,14 +1,16 @@
 import { type ArtifactMention, formatArtifactMention } from '../../../common/mentions'
+import { getAiApi } from '../../shell/bridge/bridge'
 import { PageStore } from '../../shell/stores/page-store'
+import { type AttachmentCard, collectChatSenderAttachments, tellLeftOut } from './attachments/collect-attachments'
 import { CHIP_SPACE } from './editor/prompt-text'
 
 /**
  * What stands in the composer of one partner. It outlives the page, so a look at another one costs nothing. Whoever
  * fills the composer writes here; the editor reports each edit.
  */
-export class ChatDraft extends PageStore<{ text: string }> {
+export class ChatDraft extends PageStore<{ text: string; cards: AttachmentCard[] }> {
   constructor() {
-    super({ text: '' })
+    super({ text: '', cards: [] })
   }
 
   write(text: string) {
@@ -23,25 +25,63 @@ export class ChatDraft extends PageStore<{ text: string }> {
     this.write((text && `${text}\n`) + formatArtifactMention(artifact) + CHIP_SPACE)
   }
 
+  /** Begins the request for a change of a file, below what stands there. */
+  askForChange(artifact: ArtifactMention) {
+    const text = this.state.text.trim()
+    this.write(`${text && `${text}\n`}请帮我基于 ${formatArtifactMention(artifact)} 进行以下调整：\n`)
+  }
+
+  addCards(cards: readonly AttachmentCard[]) {
+    this.showCards([...this.state.cards, ...cards])
+  }
+
+  removeCard({ path }: AttachmentCard) {
+    this.showCards(this.state.cards.filter(card => card.path !== path))
+  }
+
   /**
-   * Empties the composer at once and delivers. When `deliver` fails or says false, nothing was sent, and the text comes
-   * back in front of what was typed meanwhile.
+   * Empties the composer at once and delivers. When `deliver` fails or says false, nothing was sent, and text and files
+   * come back in front of what was added meanwhile.
    */
   async send(deliver: () => Promise<boolean>): Promise<boolean> {
-    const { text } = this.state
+    const { text, cards } = this.state
     this.write('')
+    this.showCards([])
     let sent = false
     try {
       sent = await deliver()
     } finally {
-      if (!sent) this.giveBack(text)
+      if (!sent) this.giveBack(text, await inspectAgain(cards))
     }
     return sent
   }
 
-  private giveBack(text: string) {
+  private giveBack(text: string, cards: AttachmentCard[]) {
     const newer = this.state.text
     this.write(text && newer ? `${text}\n${newer}` : text || newer)
+    this.showCards([...cards, ...this.state.cards])
+  }
+
+  /** One for each path. */
+  private showCards(cards: AttachmentCard[]) {
+    this.set(next => {
+      next.cards = [...new Map(cards.map(card => [card.path, card])).values()]
+    })
+  }
+}
+
+/** A try may have used up the uploads, and the dialog's permission to read them is gone. */
+async function inspectAgain(cards: AttachmentCard[]): Promise<AttachmentCard[]> {
+  try {
+    const collected = await collectChatSenderAttachments({
+      paths: cards.map(({ path }) => path),
+      inspectUploadFile: path => getAiApi().inspectUploadFile(path, { explicitSelection: true }),
+    })
+    tellLeftOut(collected)
+    return collected.added
+  } catch {
+    // The next try that fails looks at them again.
+    return cards
   }
 }
 

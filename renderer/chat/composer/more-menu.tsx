@@ -1,6 +1,6 @@
-import { BookOpen, Boxes, Check, ChevronRight, Plug, Plus } from 'lucide-react'
+import { BookOpen, Boxes, Check, ChevronRight, Paperclip, Plug, Plus } from 'lucide-react'
 import { type ReactElement, type ReactNode, useRef, useState } from 'react'
-import { IconButton } from '../../ui'
+import { IconButton, Spinner } from '../../ui'
 import { type ComposerConnectors, ConnectorsPanel } from './connectors-panel'
 import { keepFocus, PickerPopover } from './picker-popover'
 import { PickerRow } from './picker-row'
@@ -13,6 +13,9 @@ export interface MoreMenuProps extends ComposerConnectors {
   open: boolean
   onOpenChange: (open: boolean) => void
   disabled: boolean
+  isReadingFiles: boolean
+  /** Done when the files are picked and read, or none was picked. */
+  onPickFiles: () => Promise<void>
   appAgentItems: readonly MentionItem[]
   onPickAppAgent: (item: MentionItem) => void
   localKnowledgeFirst: boolean
@@ -22,7 +25,7 @@ export interface MoreMenuProps extends ComposerConnectors {
 /** What can be added to a message besides its text. Two entries open a panel at their side. */
 export function MoreMenu({ open, onOpenChange, disabled, appAgentItems, onPickAppAgent, ...props }: MoreMenuProps) {
   const [panel, setPanel] = useState<SidePanel>()
-  const { localKnowledgeFirst, onLocalKnowledgeFirstChange, ...connectors } = props
+  const { isReadingFiles, onPickFiles, localKnowledgeFirst, onLocalKnowledgeFirstChange, ...connectors } = props
   const change = (next: boolean) => {
     setPanel(undefined)
     onOpenChange(next)
@@ -35,6 +38,15 @@ export function MoreMenu({ open, onOpenChange, disabled, appAgentItems, onPickAp
 
   const entries = (
     <div className="flex w-44 flex-col">
+      <PickerRow
+        icon={isReadingFiles ? <Spinner decorative className="size-4" /> : <Paperclip />}
+        disabled={disabled || isReadingFiles}
+        onPointerEnter={() => setPanel(undefined)}
+        onFocus={() => setPanel(undefined)}
+        onClick={() => void onPickFiles().then(close)}
+      >
+        添加文件
+      </PickerRow>
       <SideEntry
         {...side('apps')}
         icon={<Boxes />}
@@ -78,7 +90,7 @@ export function MoreMenu({ open, onOpenChange, disabled, appAgentItems, onPickAp
     <PickerPopover open={open} onOpenChange={change} label="更多功能" content={entries}>
       <IconButton
         label="更多功能"
-        icon={<Plus />}
+        icon={isReadingFiles ? <Spinner decorative /> : <Plus />}
         size="md"
         disabled={disabled}
         className="rounded-full"

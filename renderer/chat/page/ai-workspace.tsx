@@ -6,6 +6,7 @@ import { ComposerArea } from './composer-area'
 import { ConversationArea } from './conversation-area'
 import { FloatingParts } from './floating-parts'
 import type { EntryRequest } from './model/entry-requests'
+import { SidebarArea } from './sidebar-area'
 import { handleEntryRequest } from './state/entry-request'
 import { createPartnerChat, type PartnerChat } from './state/partner-chat'
 import { TopBar } from './top-bar'
@@ -43,15 +44,18 @@ function Workspace({ chat }: { chat: PartnerChat }) {
   const isNew = useIsNewConversation(chat.sending)
   useNewConversationKey(chat)
   return (
-    <div className="flex h-full min-h-0 flex-col">
-      <TopBar chat={chat} />
-      <StoreError />
-      <div className={cn('min-h-0', isNew ? 'flex flex-auto flex-col justify-end overflow-y-auto' : 'flex-1')}>
-        {isNew ? <WelcomeView chat={chat} /> : <ConversationArea chat={chat} />}
+    <div data-drop-host className="relative flex h-full min-h-0">
+      <div className="isolate flex min-w-0 flex-1 flex-col">
+        <TopBar chat={chat} />
+        <StoreError />
+        <div className={cn('min-h-0', isNew ? 'flex flex-auto flex-col justify-end overflow-y-auto' : 'flex-1')}>
+          {isNew ? <WelcomeView chat={chat} /> : <ConversationArea chat={chat} />}
+        </div>
+        <ComposerArea chat={chat} isNew={isNew} />
+        {/* Holds greeting and composer in the middle until the conversation needs the room. */}
+        <div className={cn('shrink transition-[flex-grow] duration-200 ease-out', isNew ? 'grow-[0.8]' : 'grow-0')} />
       </div>
-      <ComposerArea chat={chat} isNew={isNew} />
-      {/* Holds greeting and composer in the middle until the conversation needs the room. */}
-      <div className={cn('shrink transition-[flex-grow] duration-200 ease-out', isNew ? 'grow-[0.8]' : 'grow-0')} />
+      <SidebarArea chat={chat} />
       <FloatingParts chat={chat} />
     </div>
   )
@@ -59,7 +63,7 @@ function Workspace({ chat }: { chat: PartnerChat }) {
 
 function StoreError() {
   const error = useAITaskStore(state => state.error)
-  return error && <ErrorNote className="mx-auto mb-2 w-full max-w-190">{error}</ErrorNote>
+  return error && <ErrorNote className="mx-auto mb-2 w-[calc(100%-48px)] max-w-190">{error}</ErrorNote>
 }
 
 function useNewConversationKey(chat: PartnerChat) {

@@ -1,5 +1,6 @@
 import { CornerUpLeft } from 'lucide-react'
-import { useCallback, useEffect } from 'react'
+import { useCallback, useEffect, useMemo } from 'react'
+import { isArtifactAvailable } from '../../conversation/artifacts/artifact-view'
 import { WAITS_FOR_USER } from '../../conversation/model/process-label'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { usePageState } from '../../shell/stores/page-store'
@@ -68,7 +69,10 @@ function ContextLine({ chat }: { chat: PartnerChat }) {
 }
 
 function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: string }) {
-  const { draft, sending, partner, agents, skills, connectors, materials } = chat
+  const { draft, sending, partner, agents, skills, connectors, materials, deliveries } = chat
+  const kept = usePageState(materials, state => state.artifacts)
+  const delivered = usePageState(deliveries, state => state.artifacts)
+  const references = useMemo(() => [...kept, ...delivered.filter(isArtifactAvailable)], [kept, delivered])
   const status = useAITaskStore(({ currentTask }) => currentTask?.status)
   const sessionId = useAITaskStore(({ currentTask }) => currentTask?.sessionId)
   const isSending = useAITaskStore(state => state.isSending)
@@ -81,6 +85,9 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
     <ChatSender
       value={usePageState(draft, state => state.text)}
       onChange={text => draft.write(text)}
+      cards={usePageState(draft, state => state.cards)}
+      onAddCards={cards => draft.addCards(cards)}
+      onRemoveCard={card => draft.removeCard(card)}
       onSubmit={submit}
       onCancel={() => void sending.interrupt()}
       // A further message can be stopped from its first moment on, a new conversation when it has its place.
@@ -94,7 +101,7 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
       onFilePermissionModeChange={mode => void partner.handleFilePermissionModeChange(mode)}
       localKnowledgeFirst={usePageState(partner, state => state.localKnowledgeFirst)}
       onLocalKnowledgeFirstChange={enabled => partner.setLocalKnowledgeFirst(enabled)}
-      sessionArtifacts={usePageState(materials, state => state.artifacts)}
+      sessionArtifacts={references}
       digitalHumanSkills={usePageState(skills, state => state.skills)}
       workspaceApps={usePageState(partner, state => state.context?.apps)}
       runnableAgents={usePageState(agents, state => state.agents)}

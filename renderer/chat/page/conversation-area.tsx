@@ -1,16 +1,16 @@
-import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
-import { toArtifactMentionPayload } from '../../conversation/artifacts/mention-payload'
+import { useMemo } from 'react'
 import { isInterruptedTaskStatus, isTerminalTaskStatus } from '../../conversation/model/task-status'
 import { ConversationMessagePanel } from '../../conversation/panel/message-panel'
 import { useAITaskStore } from '../../conversation/store/task-store'
-import { appToast } from '../../shell/feedback/toast'
 import { usePageState } from '../../shell/stores/page-store'
+import { handleArtifactAddToDialog } from './artifact-actions'
+import { placePresentedArtifactsInTimeline } from './model/presented-artifacts'
 import type { PartnerChat } from './state/partner-chat'
 import { useTimeline } from './use-open-conversation'
 
 /** The open conversation. Only this part of the page draws again while an answer is written. */
 export function ConversationArea({ chat }: { chat: PartnerChat }) {
-  const { sending, partner, runs, skills } = chat
+  const { sending, partner, runs, skills, deliveries, previews } = chat
   const items = useTimeline(chat)
   const status = useAITaskStore(({ currentTask }) => currentTask?.status ?? 'running')
   const isSending = useAITaskStore(state => state.isSending)
@@ -19,10 +19,8 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
   const partnerFolder = usePageState(partner, state => state.folder)
   const workingDirectory = useAITaskStore(({ currentTask }) => currentTask?.workingDirectory)
   const { respondToPermission, respondToUserInput } = useAITaskStore.getState()
-  const addToDialog = (artifact: ArtifactView) => {
-    chat.draft.mention(toArtifactMentionPayload(artifact))
-    appToast.success('已添加到输入框')
-  }
+  const artifacts = usePageState(deliveries, state => state.artifacts)
+  const placements = useMemo(() => placePresentedArtifactsInTimeline({ artifacts, items }), [artifacts, items])
 
   return (
     <ConversationMessagePanel
@@ -42,7 +40,9 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
       onUserInputRespond={({ sessionId, requestId }, response) => respondToUserInput(sessionId, requestId, response)}
       acceptedPlanId={usePageState(sending, state => state.acceptedPlanId)}
       onAcceptPlan={plan => sending.handleAcceptPlan(plan)}
-      onArtifactAddToDialog={addToDialog}
+      conversationArtifactPlacements={placements}
+      onArtifactPreview={artifact => previews.open(artifact)}
+      onArtifactAddToDialog={artifact => handleArtifactAddToDialog(chat, artifact)}
       sessionId={useAITaskStore(({ currentTask }) => currentTask?.sessionId)}
       onAgentRunClick={runId => void runs.openAgentRunDetail(runId)}
       skillNameBySlug={usePageState(skills, state => state.skillNameBySlug)}

@@ -1,24 +1,15 @@
-import { ListTodo, MessagesSquare, SquarePen } from 'lucide-react'
+import { MessagesSquare, PanelRight, SquarePen } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { useNavigate } from 'react-router'
 import { buildConversationHeaderView } from '../../conversation/model/header-view'
-import { getLatestTodosFromTimeline } from '../../conversation/model/todos'
 import { ConversationHeader } from '../../conversation/panel/conversation-header'
 import { useAITaskStore } from '../../conversation/store/task-store'
-import { aiBridge } from '../../shell/bridge/ai-bridge'
-import { failureText } from '../../shell/feedback/error-text'
-import { appToast } from '../../shell/feedback/toast'
-import { buildWorkspaceChatPath } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
-import { IconButton, Popover } from '../../ui'
+import { IconButton } from '../../ui'
 import { focusComposer } from '../composer/focus-composer'
-import { buildAwaitingItems } from '../runs/awaiting-items'
-import { RunPanel } from '../runs/run-panel'
 import { buildTaskEntries, isUnseenResult } from '../runs/task-entries'
 import { TaskListPopover } from '../runs/task-list-popover'
 import { formatAttentionBadge } from '../runs/task-view-state'
 import type { PartnerChat } from './state/partner-chat'
-import { useTimeline } from './use-open-conversation'
 
 /** Leads to the partner's conversations and says who one talks with. */
 export const TopBar = ({ chat }: { chat: PartnerChat }) => (
@@ -35,7 +26,7 @@ export const TopBar = ({ chat }: { chat: PartnerChat }) => (
     />
     <span aria-hidden className="mx-2 h-4 w-px shrink-0 bg-border" />
     <Header chat={chat} />
-    <RunButton chat={chat} />
+    <SidebarToggle chat={chat} />
   </header>
 )
 
@@ -91,63 +82,16 @@ function Header({ chat }: { chat: PartnerChat }) {
   return <ConversationHeader header={header} />
 }
 
-/** What waits for the user in any conversation, and the to-dos of this one. */
-function RunButton({ chat }: { chat: PartnerChat }) {
-  const [open, setOpen] = useState(false)
-  const navigate = useNavigate()
-  const permissions = useAITaskStore(state => state.permissionRequestBySessionId)
-  const questions = useAITaskStore(state => state.userInputRequestsBySessionId)
-  const count = Object.keys(permissions).length + Object.keys(questions).length
-
-  const openSession = async (sessionId: string) => {
-    setOpen(false)
-    if (useAITaskStore.getState().tasks.some(task => task.sessionId === sessionId)) {
-      return chat.openConversation(sessionId)
-    }
-    try {
-      // Another partner asks.
-      const task = await aiBridge.loadTaskById(sessionId, chat.wkpCode)
-      if (task) await navigate(`${buildWorkspaceChatPath(task.wkpCode)}?sessionId=${encodeURIComponent(sessionId)}`)
-    } catch (error) {
-      appToast.error(failureText(error, '打开任务失败'))
-    }
-  }
-
+function SidebarToggle({ chat: { previews } }: { chat: PartnerChat }) {
+  const open = usePageState(previews, state => state.isSidebarOpen)
   return (
-    <span className="relative">
-      <Popover
-        open={open}
-        onOpenChange={setOpen}
-        label="运行"
-        align="end"
-        width={320}
-        className="max-h-[60vh] overflow-y-auto p-2"
-        trigger={<IconButton label="运行" tooltip="待处理与待办" icon={<ListTodo />} tooltipSide="bottom" />}
-      >
-        <OpenRunPanel chat={chat} onOpenSession={openSession} />
-      </Popover>
-      {count > 0 && (
-        <span role="status" className={`${BADGE_LOOK} pointer-events-none bg-warning`}>
-          {count}
-          <span className="sr-only">个问题等待处理</span>
-        </span>
-      )}
-    </span>
-  )
-}
-
-function OpenRunPanel({ chat, onOpenSession }: { chat: PartnerChat; onOpenSession: (sessionId: string) => void }) {
-  const items = useTimeline(chat)
-  const interrupted = useAITaskStore(({ currentTask }) => currentTask?.status === 'interrupted')
-  const permissions = useAITaskStore(state => state.permissionRequestBySessionId)
-  const questions = useAITaskStore(state => state.userInputRequestsBySessionId)
-  const tasks = useAITaskStore(state => state.tasks)
-  const skillNames = usePageState(chat.skills, state => state.skillNameBySlug)
-  return (
-    <RunPanel
-      awaiting={buildAwaitingItems(permissions, questions, tasks, skillNames)}
-      todos={getLatestTodosFromTimeline(items, { interrupted })}
-      onOpenSession={onOpenSession}
+    <IconButton
+      label="右侧栏"
+      tooltip={open ? '收起侧边栏' : '展开侧边栏'}
+      icon={<PanelRight />}
+      tooltipSide="bottom"
+      pressed={open}
+      onClick={() => previews.setSidebarOpen(!open)}
     />
   )
 }

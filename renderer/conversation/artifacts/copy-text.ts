@@ -1,10 +1,13 @@
 import { appToast } from '../../shell/feedback/toast'
 
-export async function copyText(text: string, done: string): Promise<void> {
+/** Tells the user how it went. False when the clipboard refused. */
+export async function copyText(text: string, done: string, failed = '复制失败'): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text)
     appToast.success(done)
+    return true
   } catch {
-    appToast.error('复制失败')
+    appToast.error(failed)
+    return false
   }
 }

@@ -12,13 +12,18 @@ export function PdfFrame({ artifact, className }: { artifact: ArtifactView; clas
   const title = getArtifactDisplayTitle(artifact)
   if (error !== undefined) {
     const text = errorText(error)
-    return <ErrorNote className={cn('self-center', className)}>{text}</ErrorNote>
+    return (
+      <div className={cn('flex items-center justify-center p-6', className)}>
+        <ErrorNote className="min-w-0 pr-4">{text}</ErrorNote>
+      </div>
+    )
   }
   if (!address)
     return (
-      <div className={cn('flex items-center justify-center', className)}>
-        <Spinner />
-      </div>
+      <p role="status" className={cn('flex items-center justify-center gap-2 text-muted-foreground', className)}>
+        <Spinner decorative className="size-4" />
+        PDF 加载中
+      </p>
     )
   return <iframe src={address} title={title} className={cn('block w-full border-0', className)} />
 }

@@ -201,6 +201,8 @@ export const taskStoreOver =
             return task
           } catch (error) {
             fail(error, own === visit)
+            // Its conversation may have been listed before it was taken back.
+            refreshList()
             return null
           }
         })

@@ -68,7 +68,11 @@ export async function startTask(config: AITaskStartConfig): Promise<AITask> {
 
   const optimisticMessageId = newOptimisticMessageId()
   const [attachments] = await Promise.all([
-    storeAttachmentsForSession(session.id, config.attachments),
+    storeAttachmentsForSession(session.id, config.attachments).catch(async error => {
+      // Each try would leave an empty conversation in the list.
+      await api.deleteSession(session.id).catch(() => {})
+      throw error
+    }),
     connectRuntime(
       { sessionId: session.id, workspaceId: workspace.id, workspaceRoot: workspace.rootPath, userMessage: prompt },
       'new session',

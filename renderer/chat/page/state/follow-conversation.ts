@@ -4,7 +4,9 @@ import type { AITask } from '../../../shell/bridge/task-records'
 import { clearLastSessionId, writeLastSessionId } from '../model/last-session'
 import type { AgentRunsStore } from './agent-runs'
 import type { ConnectorsStore } from './connectors'
+import type { DeliveriesStore } from './deliveries'
 import type { PartnerStore } from './partner'
+import type { PreviewsStore } from './previews'
 import type { Sending } from './sending'
 import type { ViewMarksStore } from './view-marks'
 
@@ -15,6 +17,8 @@ interface Followed {
   connectors: ConnectorsStore
   runs: AgentRunsStore
   marks: ViewMarksStore
+  deliveries: DeliveriesStore
+  previews: PreviewsStore
 }
 
 /** Carries out what belongs to each change of the open conversation, until the returned function is called. */
@@ -22,13 +26,17 @@ export function followConversation(chat: Followed): () => void {
   return useAITaskStore.subscribe(({ currentTask }, before) => {
     if (currentTask === before.currentTask) return
     const isOther = currentTask?.id !== before.currentTask?.id
-    if (isOther) leaveConversation(chat)
+    if (isOther) {
+      leaveConversation(chat)
+      chat.deliveries.follow(currentTask?.sessionId)
+    }
     if (currentTask) followChange(chat, currentTask, isOther ? null : before.currentTask)
     else clearLastSessionId(chat.wkpCode)
   })
 }
 
-function leaveConversation({ sending, marks, runs, connectors }: Followed) {
+function leaveConversation({ sending, marks, runs, connectors, previews }: Followed) {
+  previews.closeAll()
   sending.forgetOutgoing()
   sending.forgetAcceptedPlan()
   marks.write()

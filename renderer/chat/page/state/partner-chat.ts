@@ -4,10 +4,12 @@ import { AgentRunsStore } from './agent-runs'
 import { AgentSessions } from './agent-sessions'
 import { AgentsStore } from './agents'
 import { ConnectorsStore } from './connectors'
+import { DeliveriesStore } from './deliveries'
 import { followConversation } from './follow-conversation'
 import { MaterialsStore } from './materials'
 import type { ChatEntry } from './partner'
 import { PartnerStore } from './partner'
+import { PreviewsStore } from './previews'
 import { Sending } from './sending'
 import { SkillsStore } from './skills'
 import { ViewMarksStore } from './view-marks'
@@ -28,6 +30,8 @@ export interface PartnerChat {
   skills: SkillsStore
   connectors: ConnectorsStore
   materials: MaterialsStore
+  deliveries: DeliveriesStore
+  previews: PreviewsStore
   agentSessions: AgentSessions
   /** Runs of agents in the open conversation. */
   runs: AgentRunsStore
@@ -45,11 +49,13 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
   const skills = new SkillsStore(wkpCode)
   const connectors = new ConnectorsStore(wkpCode, () => skills.refresh())
   const materials = new MaterialsStore(wkpCode)
+  const previews = new PreviewsStore()
+  const deliveries = new DeliveriesStore(() => previews.revealList())
   const sending = new Sending(wkpCode, draft, partner)
   const runs = new AgentRunsStore(wkpCode)
   const agentSessions = new AgentSessions(sending, agents, runs)
   const marks = new ViewMarksStore(wkpCode)
-  const followed = { wkpCode, sending, partner, connectors, runs, marks }
+  const followed = { wkpCode, sending, partner, connectors, runs, marks, deliveries, previews }
 
   return {
     wkpCode,
@@ -60,6 +66,8 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
     skills,
     connectors,
     materials,
+    deliveries,
+    previews,
     agentSessions,
     runs,
     marks,
@@ -68,7 +76,7 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
       useAITaskStore.getState().clearCurrentTask()
       const ends = [
         followConversation(followed),
-        ...[partner, agents, skills, connectors, materials, runs, marks].map(store => store.start()),
+        ...[partner, agents, skills, connectors, materials, deliveries, runs, marks].map(store => store.start()),
       ]
       return () => {
         for (const end of ends) end()

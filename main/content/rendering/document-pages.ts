@@ -1,0 +1,95 @@
+import { z } from 'zod'
+import { escapeHtml } from '../../../common/escape-html'
+import { type OffscreenPage, openOffscreenPage } from '../../../platform/desktop-shell/offscreen-page'
+import { sha256 } from '../../../platform/sha256'
+import type { CandidateContent, RenderedScope } from '../ports'
+import { splitMarkdown } from './markdown-sections'
+import { page, stylesAndBody, VIEWPORT_HEIGHT, VIEWPORT_WIDTH } from './page-template'
+
+const MAX_DOCUMENT_HEIGHT = 48_000
+const RENDER_TIMEOUT_MS = 30_000
+
+// A lazy picture far down would never load.
+const READ_STABLE_METRICS = `(async () => {
+  await Promise.allSettled([...document.images].map(image => Object.assign(image, { loading: 'eager' }).decode()))
+  await document.fonts.ready
+  const { scrollWidth, scrollHeight } = document.documentElement
+  return { width: Math.ceil(scrollWidth), height: Math.ceil(scrollHeight) }
+})()`
+const NEXT_PAINT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
+
+const metricsSchema = z.object({ width: z.int(), height: z.int() })
+
+interface Region {
+  kind: RenderedScope['scopeKind']
+  key: string
+  body: string
+}
+
+/** Draws anything but a PDF, in one hidden page for the whole candidate. */
+export async function renderDocuments(candidate: CandidateContent, signal: AbortSignal): Promise<RenderedScope[]> {
+  const hidden = await openOffscreenPage({ width: VIEWPORT_WIDTH, height: VIEWPORT_HEIGHT })
+  // The step under way then fails, and a failure of the closing is heard below.
+  signal.addEventListener('abort', () => hidden.close().catch(() => {}))
+  try {
+    signal.throwIfAborted()
+    const scopes: RenderedScope[] = []
+    for await (const region of regionsOf(candidate)) scopes.push(...(await renderRegion(hidden, region)))
+    return scopes
+  } finally {
+    await hidden.close()
+  }
+}
+
+async function* regionsOf({ mediaType, bytes }: CandidateContent): AsyncGenerator<Region> {
+  if (mediaType.startsWith('image/')) {
+    const address = `data:${mediaType.replace(/[^A-Za-z0-9/+.-]/g, '')};base64,${Buffer.from(bytes).toString('base64')}`
+    yield { kind: 'image', key: 'image', body: `<img alt="rendered output" src="${address}">` }
+    return
+  }
+  const source = new TextDecoder().decode(bytes)
+  if (mediaType === 'text/markdown') {
+    const { marked } = await import('marked')
+    for (const { key, text } of splitMarkdown(source)) {
+      yield { kind: 'markdown-section', key, body: marked.parse(text, { async: false }) }
+    }
+  } else if (mediaType === 'text/html') yield { kind: 'html-document', key: 'document', body: stylesAndBody(source) }
+  else yield { kind: 'document', key: 'document', body: `<pre>${escapeHtml(source)}</pre>` }
+}
+
+async function renderRegion(hidden: OffscreenPage, { kind, key, body }: Region): Promise<RenderedScope[]> {
+  await withTimeout(hidden.load(page(body)), `加载渲染内容超时：${key}`)
+  const metrics = await withTimeout(hidden.run(READ_STABLE_METRICS), `等待渲染内容稳定超时：${key}`)
+  const { width, height } = metricsSchema.parse(metrics)
+  if (height > MAX_DOCUMENT_HEIGHT) throw new Error(`渲染内容超过自动检查高度上限：${key}`)
+
+  const painted = <T>(step: Promise<T>) => withTimeout(step, `等待渲染绘制超时：${key}`)
+  const parts = Math.max(1, Math.ceil(height / VIEWPORT_HEIGHT))
+  const scopes: RenderedScope[] = []
+  await painted(hidden.run(NEXT_PAINT))
+  for (let part = 0; part < parts; part++) {
+    const y = part * VIEWPORT_HEIGHT
+    const pixelHeight = Math.max(1, Math.min(VIEWPORT_HEIGHT, height - y))
+    const payload = await painted(hidden.capture({ y, height: pixelHeight }))
+    if (payload.length === 0) throw new Error(`Renderer produced an empty scope: ${key}`)
+    // After the picture too: it fails when the document has left the page, whose blank would else be judged.
+    await painted(hidden.run(NEXT_PAINT))
+    scopes.push({
+      scopeKind: kind,
+      scopeKey: parts === 1 ? key : `${key}:part-${part + 1}`,
+      pixelWidth: VIEWPORT_WIDTH,
+      pixelHeight,
+      renderSha256: sha256(payload),
+      payload,
+      findings: width > VIEWPORT_WIDTH ? ['渲染内容出现水平溢出'] : [],
+    })
+  }
+  return scopes
+}
+
+function withTimeout<T>(step: Promise<T>, message: string): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error(message)), RENDER_TIMEOUT_MS)
+    step.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}

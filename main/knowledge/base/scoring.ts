@@ -1,0 +1,152 @@
+import type { KnowledgeTags } from '../../../common/knowledge/records'
+import type { IndexedPage, PageChunk } from './index-file'
+import { flattenTags, mergeKnowledgeTags, normalizeStringList, tagsFrom } from './metadata'
+
+const POINTS = {
+  tokenInTitle: 5,
+  tokenInHeading: 3,
+  tokenInPath: 2,
+  tokenInLabels: 5,
+  tokenInKeywords: 4,
+  matchedValue: 6,
+  phraseInTitle: 20,
+  phraseInHeading: 12,
+  phraseInText: 8,
+  scope: 4,
+}
+const MAX_COUNTED_PHRASES = 5
+const TABLE_SIZE = 1 << 14
+
+/** The whole question, its words, and all pieces of two to four characters of its Chinese, which has no blanks. */
+export function queryTokens(question: string): string[] {
+  const phrase = question.toLowerCase()
+  const tokens = new Set([phrase, ...phrase.split(/[^\p{L}\p{N}]+/u)])
+  for (const [run] of phrase.matchAll(/\p{Script=Han}{2,}/gu)) {
+    const characters = [...run]
+    for (const size of [2, 3, 4]) {
+      for (let start = 0; start + size <= characters.length; start++) {
+        tokens.add(characters.slice(start, start + size).join(''))
+      }
+    }
+  }
+  return [...tokens].filter(token => token.length >= 2)
+}
+
+const slotOf = (first: number, second: number): number => (first * 733 + second) & (TABLE_SIZE - 1)
+
+/** Counts all tokens in one pass over a text. The hits of one token don't overlap; those of two may. */
+class TokenCounter {
+  /** How often the first token stood in the last text. */
+  firstTokenHits = 0
+  /** By their first two characters. The flags are apart, so that the loop reads nothing but a few kilobytes. */
+  private readonly isUsed = new Uint8Array(TABLE_SIZE)
+  private readonly slots = new Map<number, { text: string; isFirst: boolean; lastEnd: number }[]>()
+  /** Places count on from text to text, so that nothing has to be reset. */
+  private offset = 0
+
+  constructor(tokens: readonly string[]) {
+    for (const [index, text] of tokens.entries()) {
+      const slot = slotOf(text.charCodeAt(0), text.charCodeAt(1))
+      this.isUsed[slot] = 1
+      this.slots.set(slot, [...(this.slots.get(slot) ?? []), { text, isFirst: index === 0, lastEnd: 0 }])
+    }
+  }
+
+  count(text: string): number {
+    const { isUsed } = this
+    const { length } = text
+    this.firstTokenHits = 0
+    let hits = 0
+    let previous = 0
+    for (let place = 0; place < length; place++) {
+      const character = text.charCodeAt(place)
+      const slot = slotOf(previous, character)
+      if (isUsed[slot] === 1 && place > 0) hits += this.countAt(text, place - 1, slot)
+      previous = character
+    }
+    this.offset += length
+    return hits
+  }
+
+  private countAt(text: string, place: number, slot: number): number {
+    let hits = 0
+    for (const token of this.slots.get(slot) ?? []) {
+      if (this.offset + place < token.lastEnd || !text.startsWith(token.text, place)) continue
+      token.lastEnd = this.offset + place + token.text.length
+      if (token.isFirst) this.firstTokenHits++
+      hits++
+    }
+    return hits
+  }
+}
+
+export interface ScoredChunk {
+  page: IndexedPage
+  chunk: PageChunk
+  score: number
+  tokenPoints: number
+  matchedLabels: string[]
+  matchedTags: KnowledgeTags
+}
+
+const lower = (text: string): string => text.toLowerCase()
+
+export const containsValue = (values: readonly string[] | undefined, wanted: string): boolean =>
+  values?.some(value => lower(value) === lower(wanted)) ?? false
+
+/** Gives the points of one question. */
+export class Scorer {
+  readonly phrase: string
+  readonly tokens: readonly string[]
+  private readonly counter: TokenCounter
+
+  constructor(
+    question: string,
+    private readonly filters: { labels: readonly string[]; tags: KnowledgeTags; scope: string },
+  ) {
+    this.phrase = lower(question)
+    this.tokens = queryTokens(question)
+    this.counter = new TokenCounter(this.tokens)
+  }
+
+  /** The chunks have passed the filters. What is the same for a whole page or section is counted once. */
+  score(page: IndexedPage, chunks: readonly PageChunk[]): ScoredChunk[] {
+    const { counter, phrase, filters } = this
+    const matchedLabels = normalizeStringList(this.matching(page.labels, filters.labels))
+    const matchedTags = mergeKnowledgeTags(tagsFrom(field => this.matching(page.tags[field], filters.tags[field])))
+    const pageTokenPoints =
+      counter.count(lower(page.title)) * POINTS.tokenInTitle +
+      counter.count(lower(page.path)) * POINTS.tokenInPath +
+      counter.count(lower(page.labels.join(' '))) * POINTS.tokenInLabels +
+      counter.count(lower(page.keywords.join(' '))) * POINTS.tokenInKeywords
+    const pagePoints =
+      (matchedLabels.length + flattenTags(matchedTags).length) * POINTS.matchedValue +
+      (lower(page.title).includes(phrase) ? POINTS.phraseInTitle : 0) +
+      (filters.scope ? POINTS.scope : 0)
+
+    let section = { headingPath: '', tokenPoints: 0, points: 0 }
+    return chunks.map(chunk => {
+      const { headingPath, lowerText } = chunk
+      if (headingPath !== section.headingPath) {
+        const heading = lower(headingPath)
+        const points = heading.includes(phrase) ? POINTS.phraseInHeading : 0
+        section = { headingPath, tokenPoints: counter.count(heading) * POINTS.tokenInHeading, points }
+      }
+      const tokenPoints = pageTokenPoints + section.tokenPoints + counter.count(lowerText)
+      // A question of one character is a phrase, but no token.
+      const phrases = phrase.length > 1 ? counter.firstTokenHits : lowerText.split(phrase, MAX_COUNTED_PHRASES + 1).length - 1
+      const phrasePoints = Math.min(phrases, MAX_COUNTED_PHRASES) * POINTS.phraseInText
+      const score = tokenPoints + pagePoints + section.points + phrasePoints
+      return { page, chunk, score, tokenPoints, matchedLabels, matchedTags }
+    })
+  }
+
+  /** Those that a filter asks for, then those that the question touches. */
+  private matching(values: readonly string[] = [], required: readonly string[] = []): string[] {
+    const touches = (value: string) => (word: string) => value.includes(word) || word.includes(value)
+    return [
+      ...values.filter(value => containsValue(required, value)),
+      ...values.filter(value => [this.phrase, ...this.tokens].some(touches(lower(value)))),
+    ]
+  }
+}

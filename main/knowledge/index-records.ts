@@ -1,0 +1,65 @@
+import type { KnowledgeFileEntry, KnowledgeSourceSummary } from '../../common/knowledge/records'
+import { stableHash } from './base/identifiers'
+import { type KnowledgeFile, scanKnowledgeFiles } from './source-files'
+
+/** A file or a source, ready to be compared with its row in the database. */
+export interface KnowledgeIndexRecord {
+  id: string
+  kind: 'raw' | 'wiki' | 'source'
+  title: string
+  status: 'available' | 'processing' | 'failed'
+  /** The first of these that is registered is the record's file. */
+  paths: string[]
+  metadata: string
+  updatedAt: number
+}
+
+export const stableKey = (text: string): string =>
+  text
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 160) || 'item'
+
+const timeOf = (iso: string): number => Date.parse(iso) || Date.now()
+
+/** What the database should say of a knowledge base. */
+export function listKnowledgeIndexRecords(
+  root: string,
+  workspaceId: string,
+): { files: KnowledgeFile[]; records: KnowledgeIndexRecord[] } {
+  const { files, rawFiles, wikiFiles, sources, legacyGroups } = scanKnowledgeFiles(root)
+  const taken = new Set<string>()
+  // The key drops every Chinese character, so most names have the same one.
+  function idOf(prefix: string, name: string): string {
+    let id = `${prefix}-${workspaceId}-${stableKey(name)}`
+    while (taken.has(id)) id += `-${stableHash(name)}`
+    taken.add(id)
+    return id
+  }
+
+  const fileRecord = (kind: 'raw' | 'wiki', entry: KnowledgeFileEntry): KnowledgeIndexRecord => ({
+    id: idOf('knowledge-file', entry.path),
+    kind,
+    title: entry.name,
+    status: 'available',
+    paths: [entry.path],
+    metadata: JSON.stringify(entry),
+    updatedAt: timeOf(entry.updatedAt),
+  })
+  const sourceRecord = (source: KnowledgeSourceSummary): KnowledgeIndexRecord => ({
+    id: idOf('knowledge-source', source.id),
+    kind: 'source',
+    title: source.title,
+    status: (['failed', 'processing'] as const).find(status => status === source.extractionStatus) ?? 'available',
+    paths: [source.rawPath, source.wikiPath],
+    metadata: JSON.stringify(source),
+    updatedAt: timeOf(source.updatedAt),
+  })
+  // Oldest first, so that a new file takes no id away.
+  const records = [
+    ...rawFiles.toReversed().map(entry => fileRecord('raw', entry)),
+    ...wikiFiles.toReversed().map(entry => fileRecord('wiki', entry)),
+    ...[...sources.toReversed(), ...legacyGroups.map(({ summary }) => summary)].map(sourceRecord),
+  ]
+  return { files, records }
+}

@@ -1,0 +1,60 @@
+import { removePublishedAuthoredKnowledge, writePublishedAuthoredKnowledge } from './authored-publication'
+import { ingestKnowledgeSource } from './base/ingest'
+import { lintKnowledgeBase, repairKnowledgeBase } from './base/lint'
+import { answerKnowledgeQuery } from './base/query'
+import { flushSearchIndexes } from './base/search-index'
+import type { ThreadWarning } from './base/thread-warning'
+import { readCachedExtraction, storeExtractedText, storeTextFile } from './extraction/extraction-cache'
+import { extractMineruFullMarkdown } from './extraction/parsing-archive'
+import {
+  deleteUncoveredFile,
+  findReusableKnowledgeSourceByOriginalFileHash,
+  nameUploadedCopy,
+  replacePendingKnowledgeImport,
+  updateKnowledgeSourcePipelineState,
+} from './import-records'
+import { listKnowledgeIndexRecords } from './index-records'
+import { deleteKnowledgeSource, updateKnowledgeSourceMetadata } from './source-changes'
+import { digestKnowledgeFiles } from './source-files'
+
+/** All that the knowledge thread does. Roots are managed roots; nothing here opens the database or the log. */
+export const threadOperations = {
+  ingestKnowledgeSource,
+  answerKnowledgeQuery,
+  lintKnowledgeBase,
+  repairKnowledgeBase,
+  flushSearchIndexes,
+
+  readCachedExtraction,
+  storeExtractedText,
+  storeTextFile,
+  extractMineruFullMarkdown,
+
+  findReusableKnowledgeSourceByOriginalFileHash,
+  nameUploadedCopy,
+  updateKnowledgeSourcePipelineState,
+  replacePendingKnowledgeImport,
+  deleteUncoveredFile,
+
+  updateKnowledgeSourceMetadata,
+  deleteKnowledgeSource,
+  writePublishedAuthoredKnowledge,
+  removePublishedAuthoredKnowledge,
+
+  listKnowledgeIndexRecords,
+  digestKnowledgeFiles,
+}
+
+export type ThreadOperations = typeof threadOperations
+export type OperationName = keyof ThreadOperations
+
+export interface ThreadRequest {
+  id: number
+  name: OperationName
+  input: unknown[]
+}
+
+export type ThreadMessage = { id: number; value: unknown } | { id: number; failure: string } | ThreadWarning
+
+export const runOperation = async (name: OperationName, input: unknown[]): Promise<unknown> =>
+  Reflect.apply(threadOperations[name], undefined, input)

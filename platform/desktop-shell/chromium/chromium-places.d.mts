@@ -1,0 +1,1 @@
+export function chromiumPlaces(environment?: NodeJS.ProcessEnv, platform?: NodeJS.Platform): string[]
