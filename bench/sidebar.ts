@@ -1,11 +1,13 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { type Measurement, median } from './measurement'
 import { type RunningProgram, runProgram } from './running-program'
 
 const DELIVERIES = 500
-const IN_ONE_CALL = 10
+const IN_ONE_CALL = 32
+const PATIENCE_MS = 180_000
 const SECTION =
   '## 门店情况\n\n本周共巡检 **12 家**门店，其中三家的价签与系统不符，已经通知店长在周五之前改正。\n\n- 华东：已完成\n- 华南：进行中\n\n'
 
@@ -14,7 +16,7 @@ export async function measureSidebar(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-sidebar-'))
   const program = await runProgram(folder)
   try {
-    program.page.setDefaultTimeout(300_000)
+    program.page.setDefaultTimeout(PATIENCE_MS)
     await program.page.getByRole('button', { name: '开始任务', exact: true }).first().click()
     await say(program, '你好', [{ text: '您好。' }], '您好。')
     await deliver(program)
@@ -43,7 +45,11 @@ async function say({ page, cloud }: RunningProgram, text: string, replies: Repli
   await page.keyboard.press('Enter')
   // Seldom, and not by role: looking takes the page's time.
   const hasEnded = `document.querySelector('[aria-label="发送"]') && document.body.textContent.includes('${end}')`
-  await page.waitForFunction(hasEnded, undefined, { polling: 500 })
+  const deadline = Date.now() + PATIENCE_MS
+  while (!(await page.evaluate(`Boolean(${hasEnded})`))) {
+    if (Date.now() > deadline) throw new Error(`No answer to "${text}".`)
+    await pause(500)
+  }
 }
 
 /** The long text comes last, in the conversation that stays open. */

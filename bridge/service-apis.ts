@@ -10,7 +10,7 @@ import {
   workspaceSession,
 } from '../common/ipc/channels/partners'
 import { pushes } from '../common/ipc/channels/pushes'
-import { workspaceBridge } from '../common/ipc/channels/workspace-bridge'
+import { workflows, workspaceBridge } from '../common/ipc/channels/workspace-bridge'
 import { workspaceContent } from '../common/ipc/channels/workspace-content'
 import type { Push } from '../common/ipc/contract'
 import type {
@@ -32,6 +32,7 @@ const subscribe =
     on(channel, payload => listener(payload as T))
 
 const appRuns = bindFamily(workspaceBridge)
+const { getWorkflowRun, listWorkflowRunsBySession } = bindFamily(workflows)
 const attachments = bindFamily(files)
 const content = bindFamily(workspaceContent)
 const materials = bindFamily(partnerMaterials)
@@ -44,6 +45,8 @@ export const aiApi: AiApi = {
   ...attachments,
   // The main process keeps the rest of the descriptor, and believes only that.
   storeAttachment: (sessionId, { id }) => attachments.storeAttachment(sessionId, id),
+  getWorkflowRun,
+  listWorkflowRunsBySession,
   getAppRunStatus: taskId => appRuns.getAppRunStatus({ taskId }).then(reply => (reply.success ? reply.status : null)),
   getAppRunResult: taskId => appRuns.getAppRunResult({ taskId }).then(reply => (reply.success ? reply.result : null)),
   cancelAppRun: taskId => appRuns.cancelApp({ taskId }).then(reply => (reply.success ? reply.cancelled : null)),

@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest'
-import { buildRunConfig, type GlobalParam, mergeRunParams, type StructuredRunParams } from './run-params'
+import {
+  buildRunConfig,
+  type GlobalParam,
+  mergeRunParams,
+  parseStoredGlobalParamValue,
+  type StructuredRunParams,
+  serializeGlobalParamValue,
+} from './run-params'
 
 it.each([
   ['nothing', {}, { outputFormat: 'csv', savePath: '', browserEngine: 'playwright' }],
@@ -33,4 +40,18 @@ it('keeps stored values for the parameters that the app still has', () => {
     ['a', '1'],
     ['b', ''],
   ])
+})
+
+it.each([
+  ['number', ' 007 ', '7', 7],
+  ['number', 'abc', '', undefined],
+  ['number', ' ', '', undefined],
+  ['boolean', false, 'false', false],
+  ['boolean', 'yes', '', undefined],
+  ['list', ['a', 1], '["a","1"]', ['a', '1']],
+  ['list', null, '', []],
+  ['text', 0, '0', '0'],
+] as const)('stores the %s %j as text and reads it back', (dataType, value, text, read) => {
+  expect(serializeGlobalParamValue(dataType, value)).toBe(text)
+  expect(parseStoredGlobalParamValue(dataType, text)).toEqual(read)
 })

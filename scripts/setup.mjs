@@ -89,7 +89,10 @@ if (debianRoot) needs.push({ present: onPath(['rg']), debian: 'ripgrep', name: '
 // All but choosing files and the tray icon works without it, so its lack stops nobody.
 if (linux && !onPath(['yad', 'zenity', 'kdialog'])) {
   if (debianRoot) needs.push({ present: false, debian: 'yad', name: 'yad' })
-  else console.warn("To choose files and for its tray icon Korvane needs yad: sudo apt-get install yad (or your system's package).")
+  else
+    console.warn(
+      "To choose files and for its tray icon Korvane needs yad: sudo apt-get install yad (or your system's package).",
+    )
 }
 const missing = needs.filter(need => !need.present)
 if (missing.length > 0) {

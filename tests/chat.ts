@@ -6,19 +6,23 @@ import { Machine } from './program'
 export const PHONE = '13800138000'
 
 /** A newcomer with the partner that comes with the account. An uncaught error of the page fails the journey. */
-export const chatJourney = (name: string, walk: (page: Page, machine: Machine) => Promise<void>) =>
-  it(name, async () => {
-    await build()
-    const machine = await Machine.create()
-    try {
-      const page = await signIn(machine)
-      await openPartner(page)
-      await walk(page, machine)
-    } finally {
-      await machine.remove()
-    }
-    expect(machine.errors).toEqual([])
-  }, 120_000)
+export const chatJourney = (name: string, walk: (page: Page, machine: Machine) => Promise<void>, timeout = 120_000) =>
+  it(
+    name,
+    async () => {
+      await build()
+      const machine = await Machine.create()
+      try {
+        const page = await signIn(machine)
+        await openPartner(page)
+        await walk(page, machine)
+      } finally {
+        await machine.remove()
+      }
+      expect(machine.errors).toEqual([])
+    },
+    timeout,
+  )
 
 export async function signIn(machine: Machine): Promise<Page> {
   const page = await machine.open()

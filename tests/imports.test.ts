@@ -87,7 +87,7 @@ it('loads no package but SQLite before Chromium is started', () => {
     for (const [, specifier = ''] of readFileSync(file, 'utf8').matchAll(
       /^(?:import|export) (?!type )[^'=(]*?from '([^']+)'/gm,
     )) {
-      if (specifier.startsWith('.')) files.add(`${resolve(dirname(file), specifier)}.ts`)
+      if (specifier.startsWith('.')) files.add(resolve(dirname(file), specifier.replace(/(?<!\.mjs)$/, '.ts')))
       else if (!specifier.startsWith('node:')) packages.push(`${relative(root, file)} loads ${specifier}`)
     }
   }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import type { WorksetHistory, WorksetSummary } from '../common/content/worksets'
+import type { InspectionPassed } from '../common/ipc/channels/workspace-content'
 import { answered, chatJourney, openPartner, say } from './chat'
 import type { Machine } from './program'
 
@@ -23,14 +24,18 @@ async function attach(page: Page, machine: Machine, name: string, data: string |
     await aiApi.storeAttachment(id, await aiApi.inspectUploadFile(${JSON.stringify(path)}, { explicitSelection: true }))
     return id
   })()`)
-  const ask = <T>(method: string, argument: unknown) =>
-    page.evaluate<T>(`workspaceContentApi.${method}(${JSON.stringify(argument)})`)
+  const ask = <T>(method: string, ...args: unknown[]) =>
+    page.evaluate<T>(`workspaceContentApi.${method}(...${JSON.stringify(args)})`)
   const worksets = await ask<WorksetSummary[]>('listWorksets', sessionId)
   const { worksetId, headRevisionId: revisionId } = worksets.find(({ title }) => title === name) ?? expect.fail(name)
-  const history = () => ask<WorksetHistory>('getHistory', { sessionId, worksetId })
+  const history = () => ask<WorksetHistory>('getHistory', sessionId, worksetId)
   const outputKey = (await history()).outputs[0]?.outputKey
+  const onOutput = <T>(method: string, fields: object) =>
+    ask<T>(method, { sessionId, worksetId, revisionId, outputKey, ...fields })
   return {
-    inspect: () => ask('inspect', { sessionId, worksetId, revisionId, outputKey, requestedQuality: 'visual' }),
+    revisionId,
+    onOutput,
+    inspect: () => onOutput<InspectionPassed>('inspect', { requestedQuality: 'visual' }),
     findings: async () =>
       (await history()).revisions[0]?.observations.flatMap(({ scopes }) => scopes.flatMap(({ findings }) => findings)),
   }
@@ -67,7 +72,23 @@ chatJourney('draws previews, and has a model judge each picture once', async (_p
   expect(await note.inspect()).toMatchObject({ status: 'inspection_error' })
   judge(verdicts(['概要'], 'fail', ['标题被裁切']))
   expect(await note.inspect()).toMatchObject({ status: 'needs_revision' })
-  expect((await note.findings())?.sort()).toEqual(['标题被裁切', '视觉模型没有返回有效 JSON'])
+  expect((await note.findings())?.sort()).toEqual(['标题被裁切', expect.stringMatching(/^视觉模型/)])
+
+  // What can't be drawn is judged by the user.
+  const contract = await attach(page, machine, '合同.docx', 'PK')
+  const { candidateDerivedFileId, observationId } = await contract.inspect()
+  const candidate = { candidateDerivedFileId, idempotencyKey: 'contract' }
+  const publish = (grant = {}) =>
+    contract.onOutput('publish', {
+      ...candidate,
+      expectedHead: contract.revisionId,
+      expectedPreviewId: observationId,
+      ...grant,
+    })
+  expect(await publish()).toMatchObject({ status: 'needs_review' })
+  const review = { ...candidate, previewObservationId: observationId }
+  const { reviewGrantId } = await contract.onOutput<{ reviewGrantId: string }>('grantReview', review)
+  expect(await publish({ reviewGrantId })).toMatchObject({ delivery: { status: 'available' } })
 
   const endless = await attach(page, machine, '长文.md', '# 一节\n'.repeat(10_000))
   endless.inspect().catch(() => {})

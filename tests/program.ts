@@ -22,15 +22,13 @@ export class Machine {
   private constructor(
     readonly folder: string,
     public cloud: Cloud,
+    /** The data folder of the next start. */
+    public userData = join(folder, 'user'),
   ) {}
 
   static async create(): Promise<Machine> {
     const folder = await mkdtemp(join(tmpdir(), 'korvane-journey-'))
     return new Machine(folder, await startCloud({ port: 0, dataFolder: join(folder, 'cloud') }))
-  }
-
-  get userData() {
-    return join(this.folder, 'user')
   }
 
   /** Starts the program and shows its window's page. */

@@ -10,17 +10,9 @@ import {
   type ScriptedRequest,
   startScriptedMessagesServer,
 } from '../platform/agent-program/testing/scripted-messages-server'
+import { apiOf } from './bridge'
 import { chatJourney, openPartner } from './chat'
 import type { Machine } from './program'
-
-/** One of the page's API objects, to be called from here. */
-const apiOf = <Api extends object>(page: Page, name: string) =>
-  new Proxy({} as Api, {
-    get:
-      (_, method) =>
-      (...input: unknown[]) =>
-        page.evaluate(`${name}.${String(method)}(...${JSON.stringify(input)})`),
-  })
 
 async function openDesk(page: Page, machine: Machine) {
   const ai = apiOf<AiApi>(page, 'aiApi')

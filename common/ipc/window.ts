@@ -18,6 +18,7 @@ import type {
   workspaceSession,
 } from './channels/partners'
 import type { RunnableAgentChange, RuntimeSessionChange } from './channels/pushes'
+import type { workflows } from './channels/workspace-bridge'
 import type { workspaceContent } from './channels/workspace-content'
 import type { Api } from './contract'
 
@@ -54,6 +55,7 @@ export interface AiApi
   extends Api<typeof ai>,
     Api<typeof aiDialogs>,
     Api<typeof connectors>,
+    Omit<Api<typeof workflows>, 'runApp'>,
     Omit<Api<typeof files>, 'storeAttachment'>,
     Api<typeof fileActions> {
   storeAttachment(sessionId: string, attachment: Pick<UploadDescriptor, 'id'>): Promise<StoredAttachment>

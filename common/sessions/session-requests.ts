@@ -24,6 +24,9 @@ export interface PermissionRequest {
   approvalTtlSeconds?: number
 }
 
+/** How far "allow always" reaches: into the workspace's rules, or only to the end of the session. */
+export type ApprovalScope = 'workspace' | 'session'
+
 export type UserInputQuestionType = 'single_choice' | 'multi_choice' | 'text' | 'confirm'
 
 export interface UserInputOption {

@@ -72,6 +72,39 @@ export const pipIndexUrl = (): string => address('KORVANE_PIP_INDEX_URL', '')
 /** KORVANE_NPM_REGISTRY: where npm installs from. Empty: the registry that npm itself is set up with. */
 export const npmRegistryUrl = (): string => address('KORVANE_NPM_REGISTRY', '')
 
+/**
+ * The document parsing service. Documents go to these hosts only, the access token only to the first:
+ * KORVANE_MINERU_API_HOST (set empty, nothing is parsed), KORVANE_MINERU_PLATFORM_HOST and KORVANE_MINERU_STORAGE_HOST.
+ */
+export const mineruHosts = () => ({
+  api: (process.env.KORVANE_MINERU_API_HOST ?? 'mineru.net').trim().toLowerCase(),
+  platform: setting('KORVANE_MINERU_PLATFORM_HOST', '').toLowerCase(),
+  storage: setting('KORVANE_MINERU_STORAGE_HOST', '').toLowerCase(),
+})
+
+/** KORVANE_DINGTALK_URL: DingTalk's API, where the partners' robots get their streams. */
+export const dingTalkUrl = (): string => address('KORVANE_DINGTALK_URL', 'https://api.dingtalk.com')
+
+/** The command-line programs of DingTalk and Feishu. A package is named as npm takes it. */
+export const connectorSettings = () => ({
+  // KORVANE_CONNECTOR_PREPARE=0: nothing is installed before the user asks for it.
+  preparesAtStart: setting('KORVANE_CONNECTOR_PREPARE', '1') !== '0',
+  dingtalk: {
+    package: setting('KORVANE_DINGTALK_CLI_PACKAGE', 'dingtalk-workspace-cli'),
+    isPackageChosen: setting('KORVANE_DINGTALK_CLI_PACKAGE', '') !== '',
+    site: address('KORVANE_DINGTALK_SITE_URL', 'https://open.dingtalk.com'),
+  },
+  feishu: {
+    package: setting('KORVANE_FEISHU_CLI_PACKAGE', '@larksuite/cli@1.0.78'),
+    site: address('KORVANE_FEISHU_SITE_URL', 'https://open.feishu.cn'),
+  },
+  // KORVANE_CONNECTOR_DOMAINS: a page that a program prints is opened only when it lies on or below one of these.
+  trustedDomains: setting('KORVANE_CONNECTOR_DOMAINS', 'dingtalk.com,feishu.cn,larksuite.com')
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean),
+})
+
 const PARTNER_ICONS = ['finance', 'ecommerce', 'catering', 'service', 'education']
 const APP_ICONS = ['blue', 'dark', 'gradient', 'productivity']
 

@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs'
 import { sha256 } from '../../platform/sha256'
 import type { FileAsset, FileAssetService } from '../store/file-assets/file-asset-service'
+import { BUILDER_DRAFT_PROMPTS, DEFAULT_PROMPTS } from './runtime/role-defaults'
 
 export type PromptKind = 'system' | 'role'
 
@@ -13,11 +15,35 @@ export function normalizePromptAssetContent(text: string): string {
   return text.replaceAll('\r\n', '\n').replace(/\n$/, '')
 }
 
-/** A digital human's prompt, which may be empty. Fails when its file is unregistered, missing or changed. */
+/** A digital human's prompt, which may be empty. Fails when its file is lost or changed and can't be restored. */
 export function readPromptAsset(files: FileAssetService, digitalHumanId: string, kind: PromptKind): string {
   const asset = findPromptAsset(files, digitalHumanId, kind)
   if (!asset) throw new Error(`Required ${kind} prompt asset is not registered: ${digitalHumanId}`)
-  return normalizePromptAssetContent(Buffer.from(files.read(asset.id)).toString('utf8'))
+  const { text, isIntact } = readOrRestore(files, asset)
+  if (!isIntact) throw new Error(`数字伙伴的 ${kind}.md 已丢失或被改动，请在角色设置中重新保存。`)
+  return text
+}
+
+/** For whoever edits the prompt: what its file holds, also when that is not what was saved, or nothing. */
+export function peekPromptAsset(files: FileAssetService, digitalHumanId: string, kind: PromptKind): string {
+  const asset = findPromptAsset(files, digitalHumanId, kind)
+  return asset ? readOrRestore(files, asset).text : ''
+}
+
+function readOrRestore(files: FileAssetService, asset: FileAsset): { text: string; isIntact: boolean } {
+  const held = readIfThere(asset.absolutePath)
+  const builtIn = ['', ...Object.values(DEFAULT_PROMPTS), BUILDER_DRAFT_PROMPTS.system].map(toStoredForm)
+  const saved = [held, ...builtIn].find(text => text !== undefined && sha256(text) === asset.sha256)
+  if (saved !== undefined && (saved !== held || asset.status !== 'available')) store(files, asset.relativePath, saved)
+  return { text: normalizePromptAssetContent(saved ?? held ?? ''), isIntact: saved !== undefined }
+}
+
+function readIfThere(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return undefined
+  }
 }
 
 /** Stores the prompt. One that is there already is rewritten under its id, since policies refer to it. */
@@ -27,15 +53,16 @@ export function writePromptAsset(
   kind: PromptKind,
   content: string,
 ): FileAsset {
-  const text = normalizePromptAssetContent(content)
-  return files.write({
-    storageArea: 'content',
-    relativePath: promptRef(digitalHumanId, kind),
-    mimeType: 'text/markdown',
-    data: text && `${text}\n`,
-    replace: true,
-  })
+  return store(files, promptRef(digitalHumanId, kind), toStoredForm(content))
 }
+
+function toStoredForm(content: string): string {
+  const text = normalizePromptAssetContent(content)
+  return text && `${text}\n`
+}
+
+const store = (files: FileAssetService, relativePath: string, data: string): FileAsset =>
+  files.write({ storageArea: 'content', relativePath, mimeType: 'text/markdown', data, replace: true })
 
 /** The prompt's file, made from the given text when there is none yet. */
 export function ensurePromptAsset(
@@ -44,10 +71,9 @@ export function ensurePromptAsset(
   kind: PromptKind,
   initialContent: string,
 ): FileAsset {
-  const asset = findPromptAsset(files, digitalHumanId, kind)
-  if (!asset) return writePromptAsset(files, digitalHumanId, kind, initialContent.trim())
-  if (asset.status !== 'available') throw new Error(`Required runtime prompt asset is not available: ${asset.id}`)
-  return asset
+  return (
+    findPromptAsset(files, digitalHumanId, kind) ?? writePromptAsset(files, digitalHumanId, kind, initialContent.trim())
+  )
 }
 
 const findPromptAsset = (files: FileAssetService, digitalHumanId: string, kind: PromptKind) =>

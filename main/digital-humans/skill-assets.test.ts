@@ -54,6 +54,8 @@ it.each([
   [' My_Skill.v2 ', 'my_skill.v2'],
   [' My Skill! ', 'my-skill'],
   ['---', 'skill-5d8ec6f620'],
+  ['PDF合并', 'skill-5d8ec6f620'],
+  ['skill-5d8ec6f620', 'skill-5d8ec6f620'],
   // The skill store takes no hyphen at the end, and a scope has to name the skill as it is stored.
   [`${'a'.repeat(63)} b`, 'a'.repeat(63)],
 ])('makes a slug of "%s"', (name, slug) => {

@@ -22,7 +22,7 @@ export interface SkillImportSource {
   slug?: string
 }
 
-const chineseOrder = new Intl.Collator('zh-CN')
+export const chineseOrder = new Intl.Collator('zh-CN')
 
 export const listDigitalHumanSkillAssets = (locator: string): DigitalHumanSkill[] =>
   loadWorkspaceSkills(locator)
@@ -48,8 +48,9 @@ export const importDigitalHumanSkillAssetAsync = async (
 /** Answers the skill as it was, or null when there was none. */
 export function deleteDigitalHumanSkillAsset(
   locator: string,
-  slug: string,
+  name: string,
 ): { slug: string; skill: DigitalHumanSkill | null } {
+  const slug = normalizeDigitalHumanSkillSlug(name)
   const skill = listDigitalHumanSkillAssets(locator).find(listed => listed.slug === slug) ?? null
   deleteSkill(locator, slug)
   return { slug, skill }
@@ -64,14 +65,14 @@ export function selectDigitalHumanSkillsForScope<Skill extends { slug: string }>
   return uniqueStrings(scopedSlugs).flatMap(slug => bySlug.get(slug) ?? [])
 }
 
-export const normalizeDigitalHumanSkillSlug = (text: string, fallbackSeed: string): string =>
-  toSkillSlug(text) || skillSlugFromHash(sha256(fallbackSeed))
+export const normalizeDigitalHumanSkillSlug = (name: string, fallbackSeed = name.trim()): string =>
+  toSkillSlug(name.trim()) || skillSlugFromHash(sha256(fallbackSeed))
 
 function resolveImportSlug({ sourcePath, slug }: SkillImportSource): string {
   const source = resolve(sourcePath)
   const isSkillFile = !statSync(source).isDirectory() && basename(source).toLowerCase() === 'skill.md'
   const candidate = slug?.trim() || basename(isSkillFile ? dirname(source) : source)
-  return normalizeDigitalHumanSkillSlug(candidate, candidate)
+  return normalizeDigitalHumanSkillSlug(candidate)
 }
 
 function toDigitalHumanSkill({ slug, metadata, content, path, updatedAt }: LoadedSkill): DigitalHumanSkill {

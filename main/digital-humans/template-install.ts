@@ -3,7 +3,7 @@ import type { DigitalHumanRoleProfile, DigitalHumanTemplateRef } from '../../com
 import type { RuntimeToolScope } from '../../common/digital-humans/tool-scope'
 import { uniqueStrings } from '../../common/unique-strings'
 import type { FileAssetService } from '../store/file-assets/file-asset-service'
-import { promptRef, writePromptAsset } from './prompt-assets'
+import { type PromptKind, promptRef, writePromptAsset } from './prompt-assets'
 import type { DigitalHumanInstance, DigitalHumanRuntimePolicy } from './runtime-records'
 import { getDigitalHumanRuntimeStore } from './runtime-registry'
 
@@ -38,8 +38,8 @@ export interface NewRuntimeInstall {
 /** Gives a partner a new role. An earlier one of the same id is replaced, any other one steps back. */
 export function writeRuntimeInstall(files: FileAssetService, install: NewRuntimeInstall): RuntimeTemplateInstall {
   const { digitalHumanInstanceId: id, templateRef, roleProfile, systemPrompt, rolePrompt } = install
-  const now = new Date().toISOString()
   const workspaceRoot = resolve(install.workspaceRoot)
+  const now = timeAfter(findRuntimeTemplateInstall(workspaceRoot)?.instance)
   const runtimeEnvironmentRefs = { python: install.pythonRef }
   const policy: DigitalHumanRuntimePolicy = {
     kind: 'digital-human.runtime-policy',
@@ -86,12 +86,30 @@ export function changeRoleToolScope(install: RuntimeTemplateInstall, change: Rol
   const toolScope = { ...current }
   for (const [key, list] of Object.entries(change)) toolScope[key as keyof RoleScopeChange] = uniqueStrings(list)
   if (JSON.stringify(toolScope) === JSON.stringify(current)) return install
-  const updatedAt = new Date().toISOString()
+  const updatedAt = timeAfter(instance)
   return saveInstall({
     instance: { ...instance, updatedAt },
     policy: { ...policy, roleProfile: { ...policy.roleProfile, toolScope }, updatedAt },
   })
 }
+
+export function changeRolePrompt(
+  files: FileAssetService,
+  { instance, policy }: RuntimeTemplateInstall,
+  kind: PromptKind,
+  text: string,
+): RuntimeTemplateInstall {
+  const { id } = writePromptAsset(files, instance.id, kind, text)
+  const updatedAt = timeAfter(instance)
+  return saveInstall({
+    instance: { ...instance, updatedAt },
+    policy: { ...policy, [`${kind}Prompt`]: text, [`${kind}PromptAssetId`]: id, updatedAt },
+  })
+}
+
+/** The newest instance is the one in force, so a clock that was set back must not make a change look older. */
+const timeAfter = (earlier: DigitalHumanInstance | undefined): string =>
+  new Date(Math.max(Date.now(), earlier ? Date.parse(earlier.updatedAt) + 1 : 0)).toISOString()
 
 function saveInstall(install: RuntimeTemplateInstall): RuntimeTemplateInstall {
   const store = getDigitalHumanRuntimeStore()

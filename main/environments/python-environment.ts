@@ -14,7 +14,7 @@ import {
 } from './python-environment-records'
 import type { RuntimeHomePaths } from './runtime-home'
 
-const DEFAULT_RUNTIME_PYTHON_ENV_ID = 'default'
+export const DEFAULT_RUNTIME_PYTHON_ENV_ID = 'default'
 const MAX_ERROR_CHARS = 240
 
 export interface RuntimePythonEnsureInput {

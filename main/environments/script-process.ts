@@ -20,6 +20,8 @@ export interface ScriptProcessRequest {
   endsChildren?: boolean
   /** Ends the program with its children; the run then fails with the signal's reason. */
   signal?: AbortSignal
+  /** Hears all output as it comes, also beyond what is captured. */
+  onOutput?(stream: 'stdout' | 'stderr', piece: string): void
 }
 
 export interface ScriptProcessResult {
@@ -89,6 +91,8 @@ export function executeScriptProcess(request: ScriptProcessRequest): Promise<Scr
     const dismissWatcher = child.pid === undefined ? undefined : endWithThisProcess(child.pid)
     const stdout = capture(child.stdout, request.maxCaptureChars)
     const stderr = capture(child.stderr, request.maxCaptureChars)
+    child.stdout.on('data', piece => request.onOutput?.('stdout', piece))
+    child.stderr.on('data', piece => request.onOutput?.('stderr', piece))
     let timedOut = false
     let givingUp: NodeJS.Timeout | undefined
 

@@ -1,12 +1,37 @@
-import { digitalHumanRuntime, type RuntimeSessionInput } from '../../common/ipc/channels/digital-human'
+import {
+  digitalHumanRuntime,
+  digitalHumanTemplate,
+  type RuntimeSessionInput,
+} from '../../common/ipc/channels/digital-human'
 import { pushes, type RuntimeSessionChange } from '../../common/ipc/channels/pushes'
 import { handleFamily } from '../desktop/handle-family'
 import { pushToWindows } from '../desktop/push'
 import type { DigitalHumanRuntimeService } from '../digital-humans/runtime/digital-human-runtime-service'
 import { createLogger } from '../logging/debug-logger'
 import { shortLogHash } from '../logging/log-hash'
+import type { DigitalHumanTemplateService } from '../role-templates/template-service'
 
 const trace = createLogger('digital-human:runtime-ipc')
+
+export function registerDigitalHumanTemplateIpc(service: DigitalHumanTemplateService): void {
+  handleFamily(digitalHumanTemplate, {
+    inspectLocal: (_context, templatePath) => service.inspectLocalTemplate(templatePath),
+    getWorkspaceAssets: (_context, wkpCode) => service.getWorkspaceAssets(wkpCode),
+    getBuilderSnapshot: (_context, wkpCode) => service.getBuilderSnapshot(wkpCode),
+    saveRolePrompt: (_context, input) => service.saveRolePrompt(input),
+    saveSystemPrompt: (_context, input) => service.saveSystemPrompt(input),
+    saveAppScope: (_context, input) => service.saveAppScope(input),
+    importSkill: (_context, input) => service.importSkill(input),
+    installMarketSkill: (_context, input) => service.installMarketSkill(input),
+    deleteSkill: (_context, input) => service.deleteSkill(input),
+    initializeBuilder: (_context, input) => service.initializeBuilder(input),
+    instantiateLocal: (_context, input) => service.instantiateLocalTemplate(input),
+    downloadStore: (_context, input) => service.downloadStoreTemplate(input),
+    exportLocal: (_context, input) => service.exportLocalTemplate(input),
+    exportTemp: (_context, input) => service.exportTempTemplate(input),
+    cleanupTemp: (_context, input) => service.cleanupTempTemplate(input),
+  })
+}
 
 export function registerDigitalHumanRuntimeIpc(service: DigitalHumanRuntimeService): void {
   handleFamily(digitalHumanRuntime, {

@@ -5,6 +5,7 @@ import type { MainWindow } from '../desktop/windows/main-window'
 export function registerMainIpc(mainWindow: MainWindow): void {
   handleFamily(channels, {
     performOperation: (_context, { type }) => mainWindow.performOperation(type),
+    hasTray: () => mainWindow.hasTray(),
   })
 }
 

@@ -1,8 +1,6 @@
 import { isRecord } from '../../common/is-record'
 import type { CloudParsingSettings, WorkspaceKnowledgeSettings } from '../../common/partners/profile'
-
-/** The parsing service's own domain. Documents and access token go nowhere else. */
-const MINERU_API_HOSTS = ['mineru.net']
+import { mineruHosts } from '../config/endpoints'
 
 /** The settings as they count, whatever a page or an earlier version stored. */
 export function normalizeWorkspaceKnowledgeSettings(settings: unknown): WorkspaceKnowledgeSettings {
@@ -28,7 +26,16 @@ export const hasMineruPreciseAccess = ({ enabled, provider, accessToken }: Cloud
 export function validateMineruApiEndpoint(endpoint: string): string {
   const url = URL.parse(endpoint.trim())
   if (url?.protocol !== 'https:') throw new Error('MinerU 服务地址仅支持官方 HTTPS 地址')
-  const isOfficial = MINERU_API_HOSTS.some(host => url.hostname === host || url.hostname.endsWith(`.${host}`))
-  if (!isOfficial) throw new Error('MinerU 服务地址仅支持官方地址')
+  if (!hostMatches(url, [mineruHosts().api])) throw new Error('MinerU 服务地址仅支持官方地址')
   return url.href
 }
+
+/** The same for an address that the service hands back for an upload or a download. */
+export function validateMineruTransferUrl(address: string, refusal: string): string {
+  const url = URL.parse(address.trim())
+  if (url?.protocol !== 'https:' || !hostMatches(url, Object.values(mineruHosts()))) throw new Error(refusal)
+  return url.href
+}
+
+const hostMatches = ({ hostname }: URL, hosts: readonly string[]): boolean =>
+  hosts.some(host => host !== '' && (hostname === host || hostname.endsWith(`.${host}`)))

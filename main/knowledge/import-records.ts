@@ -37,7 +37,11 @@ export function nameUploadedCopy(root: string, temporaryPath: string, fileName: 
 }
 
 /** Whether there is such a source, and it is still being imported. */
-export function updateKnowledgeSourcePipelineState(root: string, sourceId: string, patch: KnowledgeExtraction): boolean {
+export function updateKnowledgeSourcePipelineState(
+  root: string,
+  sourceId: string,
+  patch: KnowledgeExtraction,
+): boolean {
   const match = findKnowledgeSourceRecord(root, sourceId)
   if (match?.summary.extractionStatus !== 'processing') return false
   const { file, record, index } = match
@@ -54,7 +58,11 @@ export function updateKnowledgeSourcePipelineState(root: string, sourceId: strin
 }
 
 /** A result without text has the placeholder's id, and its ingest has replaced that already. */
-export function replacePendingKnowledgeImport(root: string, pendingSourceId: string, input: KnowledgeIngestInput): void {
+export function replacePendingKnowledgeImport(
+  root: string,
+  pendingSourceId: string,
+  input: KnowledgeIngestInput,
+): void {
   const { source } = ingestKnowledgeSource(root, input)
   if (source.sourceId !== pendingSourceId) removeKnowledgeGeneratedRecord(root, pendingSourceId)
 }

@@ -1,5 +1,5 @@
 import type { KnowledgeFileEntry, KnowledgeSourceSummary } from '../../common/knowledge/records'
-import { stableHash } from './base/identifiers'
+import { stableHash, stableKey } from './base/identifiers'
 import { type KnowledgeFile, scanKnowledgeFiles } from './source-files'
 
 /** A file or a source, ready to be compared with its row in the database. */
@@ -13,12 +13,6 @@ export interface KnowledgeIndexRecord {
   metadata: string
   updatedAt: number
 }
-
-export const stableKey = (text: string): string =>
-  text
-    .replace(/[^\w.-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 160) || 'item'
 
 const timeOf = (iso: string): number => Date.parse(iso) || Date.now()
 

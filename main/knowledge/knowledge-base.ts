@@ -36,7 +36,10 @@ export function callKnowledgeThread<Name extends OperationName>(
  * Runs the work when the earlier changes of this knowledge base are done, and keeps later ones waiting. Questions
  * don't wait. The work must not await anything that joins the same line, such as `ingestKnowledgeSource`.
  */
-export async function inKnowledgeLine<T>(workspaceRootPath: string, work: (root: string) => T | Promise<T>): Promise<T> {
+export async function inKnowledgeLine<T>(
+  workspaceRootPath: string,
+  work: (root: string) => T | Promise<T>,
+): Promise<T> {
   const root = managedWorkspaceRoot(workspaceRootPath)
   const run = () => work(root)
   const result = (lines.get(root) ?? Promise.resolve()).then(run, run)

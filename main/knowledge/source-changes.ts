@@ -49,13 +49,16 @@ export function updateKnowledgeSourceMetadata(
 }
 
 /** A source of a manifest, a group of files that none names, or one file. */
-export function deleteKnowledgeSource(root: string, sourceIdOrPath: string): KnowledgeDeletionResult {
+export function deleteKnowledgeSource(
+  root: string,
+  sourceIdOrPath: string,
+): KnowledgeDeletionResult & { sourceId?: string } {
   const identifier = sourceIdOrPath.trim()
   if (!identifier) throw new Error('缺少要删除的本地知识')
   const match = findKnowledgeSourceRecord(root, identifier)
   if (match) {
-    const { id, title } = match.summary
-    return { id, title, ...removeSource(root, match, pathsOfSource(match.summary)) }
+    const { id, title, sourceId } = match.summary
+    return { id, title, sourceId, ...removeSource(root, match, pathsOfSource(match.summary)) }
   }
   const group = scanKnowledgeFiles(root).legacyGroups.find(({ summary: { id, rawPath, wikiPath } }) =>
     [id, rawPath, wikiPath].includes(identifier),

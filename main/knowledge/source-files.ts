@@ -54,7 +54,16 @@ function groupLegacyFiles(files: readonly KnowledgeFileEntry[]): LegacyGroup[] {
       .trim()
     const id = `legacy:${title.toLowerCase() || path}`
     const { summary, paths }: LegacyGroup = groups.get(id) ?? {
-      summary: { id, title: title || name, topic: '历史资料', sourceType: 'file', rawPath: '', wikiPath: '', size: 0, updatedAt },
+      summary: {
+        id,
+        title: title || name,
+        topic: '历史资料',
+        sourceType: 'file',
+        rawPath: '',
+        wikiPath: '',
+        size: 0,
+        updatedAt,
+      },
       paths: [],
     }
     summary[path.startsWith(RELATIVE_PATHS.raw) ? 'rawPath' : 'wikiPath'] ||= path

@@ -11,6 +11,7 @@ import { RunLogService } from '../apps/run-logs/run-log-service'
 import { WorkspaceCacheRepository } from '../apps/workspaces/workspace-cache-repository'
 import { FilesystemSkillStore } from '../config/skills/filesystem-skill-store'
 import { configureSkillApplicationPort } from '../config/skills/skill-port'
+import { buildDefaultRuntimeRoleProfile } from '../digital-humans/runtime/role-defaults'
 import { configureDigitalHumanRuntimeStore } from '../digital-humans/runtime-registry'
 import { SqliteDigitalHumanRuntimeStore } from '../digital-humans/sqlite-runtime-store'
 import { writeRuntimeInstall } from '../digital-humans/template-install'
@@ -46,6 +47,23 @@ export async function openPartners() {
     deliveryRoot,
   })
 
+  /** Gives the partner a role of its own. */
+  const install = (
+    wkpCode: string,
+    roleProfile: DigitalHumanRoleProfile,
+    prompts = { system: 'Rules', role: 'A seller' },
+  ) =>
+    writeRuntimeInstall(files, {
+      digitalHumanInstanceId: `dh-${wkpCode}`,
+      roleId: 'seller',
+      workspaceRoot: workspaces.getWorkspaceLocalPath(wkpCode) ?? '',
+      templateRef: { id: 'seller', version: '1', name: 'Seller' },
+      roleProfile,
+      systemPrompt: prompts.system,
+      rolePrompt: prompts.role,
+      pythonRef: 'execution-envs/python/default',
+    })
+
   const agents = new Map<string, RunnableAgent>()
   const agentWorkspaces: Workspace[] = []
   const service = createWorkspaceSessionService({
@@ -61,6 +79,7 @@ export async function openPartners() {
         return workspace
       },
     },
+    ensurePartnerRuntime: wkpCode => install(wkpCode, buildDefaultRuntimeRoleProfile()),
     runtimeHome: createRuntimeHomePaths(),
   })
 
@@ -72,18 +91,7 @@ export async function openPartners() {
     agentWorkspaces,
     skillsDir,
     service,
-    /** Gives the partner a role of its own. */
-    install: (wkpCode: string, roleProfile: DigitalHumanRoleProfile, prompts = { system: 'Rules', role: 'A seller' }) =>
-      writeRuntimeInstall(files, {
-        digitalHumanInstanceId: `dh-${wkpCode}`,
-        roleId: 'seller',
-        workspaceRoot: workspaces.getWorkspaceLocalPath(wkpCode) ?? '',
-        templateRef: { id: 'seller', version: '1', name: 'Seller' },
-        roleProfile,
-        systemPrompt: prompts.system,
-        rolePrompt: prompts.role,
-        pythonRef: 'execution-envs/python/default',
-      }),
+    install,
     rows: (sql: string) => database.read(connection => connection.prepare(sql).raw().all()),
     remove() {
       fixture.remove()

@@ -4,6 +4,7 @@ import { shutdownDebugTracing } from '../agent/observability/provider-call-expor
 import { log } from '../logging/product-log'
 import { copyClosedDatabase } from '../store/rescue/keep-database-copy'
 import { getAppStorageLayout } from '../store/storage-layout'
+import { registerBrowserRecovery } from './browser-recovery'
 import { registerGpuProcessRecovery } from './gpu-fallback'
 import type { AppBootstrapContext } from './wiring/context'
 
@@ -11,11 +12,16 @@ import type { AppBootstrapContext } from './wiring/context'
 const LONGEST_FLUSH_BEFORE_RELAUNCH_MS = 2_000
 
 export function registerAppLifecycle(context: AppBootstrapContext): void {
-  const { app } = desktopShell()
+  const { app, channels } = desktopShell()
   const { mainWindow } = context
 
   registerGpuProcessRecovery(async () => {
     await Promise.race([context.sessionManager?.flushAllSessions(), pause(LONGEST_FLUSH_BEFORE_RELAUNCH_MS)])
+  })
+  let exitCode = 0
+  registerBrowserRecovery(mainWindow, () => {
+    exitCode = 1
+    app.quit()
   })
   app.onSecondInstance(() => {
     log.info('检测到第二个实例启动，显示主窗口')
@@ -23,7 +29,7 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
   })
   app.onActivate(() => mainWindow.showAndFocus())
   app.onAllWindowsClosed(() => {
-    if (app.platform !== 'darwin') app.quit()
+    if (!mainWindow.staysInTray()) app.quit()
   })
 
   let isCleaningUp = false
@@ -33,7 +39,12 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
     if (isCleaningUp) return
     isCleaningUp = true
     mainWindow.markAsQuitting()
-    void endServices(context).then(() => app.exit(0))
+    // The window goes first: its page may save something as it closes, which needs the services.
+    mainWindow.getWindow()?.destroy()
+    void channels
+      .drain()
+      .then(() => endServices(context))
+      .then(() => app.exit(exitCode))
   })
   app.onQuit(() => log.info('[bootstrap] 主进程退出'))
 }
@@ -41,13 +52,16 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
 /** In the reverse order of the start. A step that fails keeps none of the others from running. */
 async function endServices(context: AppBootstrapContext): Promise<void> {
   const { sessionManager } = context
+  await context.gatewayService?.stop().catch(error => log.warn('[gateway] 停止失败:', error))
   context.schedulerAdapter.suspend()
+  context.workflowService.stop()
   try {
     await sessionManager?.flushAllSessions().finally(() => sessionManager.cleanup())
   } catch (error) {
     log.error('[bootstrap] SessionManager cleanup failed:', error)
   }
   await sessionManager?.endShells()
+  await context.knowledgeLibrary?.stop()
   await context.workspaceContentSessionService?.endProcesses()
   context.actuatorServer.close()
   context.flowchartWsServer.stop()

@@ -3,15 +3,20 @@ import { keepDatabaseCopy } from '../store/rescue/keep-database-copy'
 import { getAppStorageLayout } from '../store/storage-layout'
 import { registerGlobalWorkspaceToolCallbacks } from '../tools/workspace-server/workspace-tool-callbacks'
 import { connectAppRunsToSessions, startAppRuns } from './wiring/app-runs'
+import { connectorHooks, startConnectors } from './wiring/connectors'
 import type { AppBootstrapContext } from './wiring/context'
 import { preparePython } from './wiring/digital-human-runtime'
 import { createFileResourceHooks } from './wiring/file-resources'
+import { createGateway } from './wiring/gateway'
+import { failInterruptedImports } from './wiring/knowledge'
 import { connectMaterialsToContent } from './wiring/materials'
 import { ensurePartnerFolders } from './wiring/partner-folders'
 import { createPartnerServices, followAppChanges, refreshAccountModel } from './wiring/partners'
 import { registerPresentation } from './wiring/register-presentation'
 import { createSessionRuntimeHooks } from './wiring/runtime-hooks'
 import { startSessionManager } from './wiring/session-manager'
+import { startTaskTracking, taskHooks, taskToolCallbacks } from './wiring/task-tracking'
+import { workflowToolCallbacks } from './wiring/workflows'
 import { contentHooks, contentToolCallbacks, startWorkspaceContent } from './wiring/workspace-content'
 import { createWorkspaceToolCallbacks } from './wiring/workspace-tool-callbacks'
 
@@ -29,22 +34,32 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   context.sessionManager = await startSessionManager()
   const partners = createPartnerServices(context, context.sessionManager)
   Object.assign(context, partners)
+  const tasks = startTaskTracking(context)
+  context.workspaceTaskTrackingService = tasks
+  context.cliConnectorService = startConnectors(partners)
+  context.gatewayService = createGateway(context, partners, context.sessionManager)
   connectAppRunsToSessions(context, context.sessionManager, content)
   followAppChanges(context, context.sessionManager)
-  setSessionRuntimeHooks(createSessionRuntimeHooks(context, partners))
+  setSessionRuntimeHooks(createSessionRuntimeHooks(context, partners, tasks))
   setSessionRuntimeHooks(contentHooks(content))
+  setSessionRuntimeHooks(taskHooks(tasks, content))
+  setSessionRuntimeHooks(connectorHooks(context, context.cliConnectorService))
   setSessionRuntimeHooks(createFileResourceHooks(content, partners, context.sessionManager))
   connectMaterialsToContent(partners.workspaceSessionService, content)
   registerGlobalWorkspaceToolCallbacks({
     ...createWorkspaceToolCallbacks(context, partners, context.sessionManager),
+    ...taskToolCallbacks(context, tasks),
     ...contentToolCallbacks(content, context.sessionManager),
+    ...workflowToolCallbacks(context, partners.digitalHumanRuntimeService, context.sessionManager),
   })
   context.scheduledTaskService.setAiRuntime(partners)
   context.schedulerAdapter.init()
   registerPresentation(context)
+  context.workflowService.resumeStoredRuns()
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()
   keepDatabaseCopy(getAppStorageLayout())
   void refreshAccountModel(partners)
+  void failInterruptedImports(partners)
   setTimeout(preparePython, PYTHON_AFTER_MS, partners.digitalHumanRuntimeService).unref()
 }

@@ -7,6 +7,8 @@ export interface RootExecutionRun {
   id: string
   workspaceId: string
   sessionId: string | null
+  /** The attempt at a task that the run carries out. */
+  attemptId?: string
   kind: 'agent' | 'workflow'
   status: RunStatus
   input: unknown
@@ -25,8 +27,8 @@ export function upsertRootExecutionRun(connection: Connection, run: RootExecutio
     .prepare(
       `INSERT INTO execution_runs (
         id, workspace_id, session_id, root_execution_run_id, kind, status, input_json, output_json, error_json,
-        created_at, updated_at, started_at, ended_at
-      ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+        created_at, updated_at, started_at, ended_at, attempt_id
+      ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
       ON CONFLICT (id) DO UPDATE SET
         status = excluded.status, output_json = excluded.output_json, error_json = excluded.error_json,
         updated_at = excluded.updated_at, started_at = COALESCE(started_at, excluded.started_at),
@@ -46,5 +48,6 @@ export function upsertRootExecutionRun(connection: Connection, run: RootExecutio
       run.updatedAt,
       run.status === 'queued' ? null : run.createdAt,
       run.endedAt,
+      run.attemptId ?? null,
     )
 }

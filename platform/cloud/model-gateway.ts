@@ -42,7 +42,11 @@ export class ModelGateway {
 
   async serve(request: IncomingMessage, response: ServerResponse, { pathname }: URL): Promise<void> {
     if (this.keys.accountOf('model', request.headers.authorization) === undefined) {
-      return sendJson(response, 401, failure('authentication_error', '模型密钥无效或登录已过期，请退出登录后重新登录。'))
+      return sendJson(
+        response,
+        401,
+        failure('authentication_error', '模型密钥无效或登录已过期，请退出登录后重新登录。'),
+      )
     }
     if (request.method !== 'POST' || pathname !== '/model/v1/messages') {
       return sendJson(response, 404, failure('not_found_error', `模型网关没有这个地址：${pathname}`))

@@ -264,7 +264,31 @@ describe('a view', () => {
   })
 })
 
+describe('an unseen view', () => {
+  it('loads without a window', async () => {
+    const { page } = shell.windows.createView({ unseen: true })
+    await page.load('data:text/html,<title>unseen</title>')
+    expect(page.title()).toBe('unseen')
+    await expect(command(page, 'Browser.getWindowForTarget')).rejects.toThrow()
+    page.close()
+  })
+})
+
 describe('the end', () => {
+  it('of a page waits for what that has sent while closing', async () => {
+    const window = await openWindow()
+    const saved: string[] = []
+    shell.channels.handle('save', async (_event, name: string) => {
+      await writeFile(join(folder, name), Buffer.alloc(8 * 1024 * 1024))
+      saved.push(name)
+    })
+    await window.page.run(`for (const name of ['visibilitychange', 'pagehide'])
+      addEventListener(name, () => shell.invoke('save', name))`)
+    window.destroy()
+    await shell.channels.drain()
+    expect(saved.sort()).toEqual(['pagehide', 'visibilitychange'])
+  })
+
   it('comes in order: before-quit, each window, quit; and anyone may hold it', async () => {
     const window = await openWindow()
     const events: string[] = []

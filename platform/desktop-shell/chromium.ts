@@ -71,7 +71,7 @@ export function createChromiumShell({ appPath, ...options }: ChromiumShellOption
       open: async (...request) => (await loadDialogs()).open(...request),
       save: async (...request) => (await loadDialogs()).save(...request),
     },
-    menus: createMenus(),
+    menus: createMenus(headless),
     system,
     images: {
       decode: async bytes => (await import('./images')).createImages().decode(bytes),

@@ -2,6 +2,7 @@ import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { z } from 'zod'
+import { App_Name } from '../../common/app-constants'
 import { MACOS_PICKER, WINDOWS_PICKER } from './dialog-scripts'
 import { localeFallback } from './locale-fallback'
 import { isMissingProgram, type ProgramResult, type RunProgram, runProgram } from './run-program'
@@ -66,21 +67,31 @@ function pathsOf(program: string, { code, output, errorOutput }: ProgramResult, 
 }
 
 /** zenity and yad take the same arguments. */
-const gtkPicker = (program: string, ...ownArgs: string[]): Picker => async ({ kind, title, folder, name, filters, several }, run) => {
-  const separator = '\u001f'
-  const args = ['--file-selection', `--filename=${join(folder, name || '/')}`, `--separator=${separator}`, ...ownArgs]
-  if (title) args.push(`--title=${title}`)
-  if (kind === 'folder') args.push('--directory')
-  if (kind === 'save') args.push('--save', '--confirm-overwrite')
-  if (several) args.push('--multiple')
-  for (const filter of kind === 'folder' ? [] : filters) {
-    args.push(`--file-filter=${filter.name.replaceAll('|', ' ')} | ${patterns(filter, anyCase).join(' ')}`)
+const gtkPicker =
+  (program: string, ...ownArgs: string[]): Picker =>
+  async ({ kind, title, folder, name, filters, several }, run) => {
+    const separator = '\u001f'
+    const args = ['--file-selection', `--filename=${join(folder, name || '/')}`, `--separator=${separator}`, ...ownArgs]
+    if (title) args.push(`--title=${title}`)
+    if (kind === 'folder') args.push('--directory')
+    if (kind === 'save') args.push('--save', '--confirm-overwrite')
+    if (several) args.push('--multiple')
+    for (const filter of kind === 'folder' ? [] : filters) {
+      args.push(`--file-filter=${filter.name.replaceAll('|', ' ')} | ${patterns(filter, anyCase).join(' ')}`)
+    }
+    return pathsOf(program, await run(program, args), separator)
   }
-  return pathsOf(program, await run(program, args), separator)
-}
 
 const zenity = gtkPicker('zenity')
-const yad = gtkPicker('yad', '--center', '--width=860', '--height=560', '--button=取消:1', '--button=确定:0')
+const yad = gtkPicker(
+  'yad',
+  `--title=${App_Name}`,
+  '--center',
+  '--width=860',
+  '--height=560',
+  '--button=取消:1',
+  '--button=确定:0',
+)
 
 const kdialog: Picker = async ({ kind, title, folder, name, filters, several }, run) => {
   const args = title ? [`--title=${title}`] : []

@@ -77,6 +77,7 @@ export function createInMemoryChannels() {
       handlers.set(channel, handler)
     },
     removeHandler: channel => void handlers.delete(channel),
+    drain: async () => {},
     names: () => [...handlers.keys()],
   }
   const ask = async (page: ShellPage, channel: string, args: unknown[]): Promise<unknown> => {

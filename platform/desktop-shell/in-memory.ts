@@ -22,6 +22,7 @@ import type {
   ShellSystem,
   ShellTray,
   ShellUpdater,
+  TrayOptions,
   UpdateProgress,
 } from './types'
 
@@ -62,12 +63,10 @@ export interface InMemoryDialogs extends ShellDialogs {
   answerNext(choice: readonly string[] | string | undefined | Error): void
 }
 
-export interface InMemoryTray extends ShellTray {
-  readonly icon: string
-  readonly tooltip: string
-  readonly menu: readonly MenuItem[]
+export interface InMemoryTray extends ShellTray, TrayOptions {
+  /** A panel takes the icon, or goes. */
+  setShown(isShown: boolean): void
   click(): void
-  doubleClick(): void
 }
 
 export interface InMemoryMenus extends ShellMenus {
@@ -247,29 +246,20 @@ function createMenus(): InMemoryMenus {
     setApplicationMenu(items) {
       applicationMenu = items
     },
-    createTray(icon) {
+    createTray(options) {
       const click = createShellEvent()
-      const doubleClick = createShellEvent()
-      let tooltip = ''
-      let menu: readonly MenuItem[] = []
+      const shownChanged = createShellEvent<boolean>()
+      let isShown = false
       const tray: InMemoryTray = {
-        icon,
-        get tooltip() {
-          return tooltip
-        },
-        get menu() {
-          return menu
-        },
-        setTooltip(text) {
-          tooltip = text
-        },
-        setMenu(items) {
-          menu = items
+        ...options,
+        isShown: () => isShown,
+        setShown(shown) {
+          isShown = shown
+          shownChanged.fire(shown)
         },
         click: click.fire,
-        doubleClick: doubleClick.fire,
+        onShownChanged: shownChanged.event,
         onClick: click.event,
-        onDoubleClick: doubleClick.event,
       }
       trays.push(tray)
       return tray

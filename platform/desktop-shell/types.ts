@@ -13,11 +13,13 @@ export interface Preventable {
 }
 
 export interface ProcessGone {
-  /** "GPU", "Utility", "Page", … */
+  /** "GPU", "Utility", "Page", … "Browser" is told before its windows report that they have closed. */
   type: string
   /** "crashed", "killed", "oom", "launch-failed", "clean-exit", … */
   reason: string
   exitCode: number
+  /** What else is known of the cause, for the log. */
+  detail?: string
 }
 
 export type ShellPathName = 'userData' | 'home' | 'logs'
@@ -73,6 +75,8 @@ export interface PageOptions {
   isolation?: boolean
   scripts?: boolean
   backgroundThrottling?: boolean
+  /** For a view that only loads: it can never be shown. */
+  unseen?: boolean
   /** Plain data the bridge reads before any page script runs. */
   initialData?: Readonly<Record<string, unknown>>
 }
@@ -128,7 +132,7 @@ export interface ShellWindow {
   show(): void
   hide(): void
   focus(): void
-  /** Asks; `onClose` may refuse. */
+  /** Asks; `onClose` may refuse. The system's button asks too, unless the page hasn't loaded yet or has crashed. */
   close(): void
   /** Does not ask. */
   destroy(): void
@@ -172,6 +176,8 @@ export type ChannelHandler = (event: ChannelEvent, ...args: any[]) => unknown
 export interface ShellChannels {
   handle(channel: string, handler: ChannelHandler): void
   removeHandler(channel: string): void
+  /** Settles when the last requests of pages that have just closed are handled, or have taken too long. */
+  drain(): Promise<void>
 }
 
 export interface FileFilter {
@@ -208,16 +214,23 @@ export type MenuItem =
   | { label: string; shortcut?: string; click: () => void }
   | { label: string; items: readonly MenuItem[] }
 
+export interface TrayOptions {
+  icon: string
+  tooltip: string
+  menu: readonly { label: string; click: () => void }[]
+}
+
 export interface ShellTray {
-  setTooltip(text: string): void
-  setMenu(items: readonly MenuItem[]): void
+  /** Whether the user can really see the icon. False at first, and for ever where the system has no tray. */
+  isShown(): boolean
+  readonly onShownChanged: ShellEvent<boolean>
+  /** Also for a double click. */
   readonly onClick: ShellEvent
-  readonly onDoubleClick: ShellEvent
 }
 
 export interface ShellMenus {
   setApplicationMenu(items: readonly MenuItem[]): void
-  createTray(icon: string): ShellTray
+  createTray(options: TrayOptions): ShellTray
 }
 
 export interface ShellSystem {

@@ -7,11 +7,7 @@ import type { RouteEntry } from './route-entry'
 import { InitPage } from './start-gate/init-page'
 
 /** Drawn inside the frame, beside the pages of the menu. */
-const innerPages: RouteEntry[] = [
-  ...leftMenuRouters,
-  { path: '/taskFlowChart', name: '编辑器' },
-  { path: '/ai-workspaces/:wkpCode/manage', name: '数字伙伴管理' },
-]
+const innerPages: RouteEntry[] = [...leftMenuRouters, { path: '/ai-workspaces/:wkpCode/manage', name: '数字伙伴管理' }]
 
 const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
   index
@@ -22,6 +18,11 @@ const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
 const chatPage: RouteObject = {
   path: '/ai-workspaces/:wkpCode/chat',
   lazy: async () => ({ Component: (await lazyPages.chat()).WorkspaceSessionPage }),
+}
+
+const flowEditorPage: RouteObject = {
+  path: '/taskFlowChart',
+  lazy: async () => ({ Component: (await lazyPages.flowEditor()).TaskFlowChart }),
 }
 
 /**
@@ -36,7 +37,7 @@ export const routers: RouteObject[] = [
       { path: '/', element: <Navigate to="/init" replace /> },
       {
         lazy: async () => ({ Component: (await lazyViews.layout()).default }),
-        children: [{ errorElement: <PageFailure />, children: [...innerPages.map(toRoute), chatPage] }],
+        children: [{ errorElement: <PageFailure />, children: [...innerPages.map(toRoute), chatPage, flowEditorPage] }],
       },
       { path: '/init', element: <InitPage /> },
       ...(['login', 'register'] as const).map(

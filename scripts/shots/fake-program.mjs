@@ -26,6 +26,7 @@ const settings = {
 
 const ANSWERS = {
   'auth:get-profile': profile,
+  'main-has-tray': true,
   'settings-operation': settings,
   'settings:get-browser-env': CHROME,
   'updater:get-current-version': '1.0.0',

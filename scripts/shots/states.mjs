@@ -2,6 +2,7 @@
 import { APP_STATES } from './app.mjs'
 import { CHAT_STATES } from './chat.mjs'
 import { installFakeProgram } from './fake-program.mjs'
+import { FLOW_EDITOR_STATES } from './flow-editor.mjs'
 import { PARTNER_STATES } from './partners.mjs'
 
 const button = name => page => page.getByRole('button', { name, exact: true }).click()
@@ -61,6 +62,7 @@ export const STATES = {
   ...APP_STATES,
   ...CHAT_STATES,
   ...PARTNER_STATES,
+  ...FLOW_EDITOR_STATES,
 }
 
 /** Leads a fresh page into a state. */

@@ -73,6 +73,12 @@ export interface ChannelState {
   error?: string
 }
 
+/** Somebody who may write to a partner's robot from now on. */
+export interface AdmittedSender {
+  senderId: string
+  senderName: string
+}
+
 interface StoredAgentResult {
   agent: RunnableAgent
   version: RunnableAgentVersion
@@ -151,6 +157,8 @@ export const workspaceSession = {
 
 export const partnerChannels = {
   getChannelState: partner<[channelType: string], ChannelState>('get-channel-state'),
+  /** Takes the code that the robot gave a stranger. */
+  admitSender: partner<[channelType: string, code: string], AdmittedSender>('admit-sender'),
 }
 
 /** What a partner has read. */

@@ -48,6 +48,8 @@ export interface RuntimeSessionChange {
 export const pushes = {
   /** The cloud no longer takes the login. */
   authExpired: push<[]>('auth:expired'),
+  /** The system's close button was pressed, and the user wants to be asked first. */
+  closeRequested: push<[]>('main-close-requested'),
   digitalHumanRuntimeChanged: push<[change: RuntimeSessionChange]>('digital-human-runtime:changed'),
   eventPipe: push<[event: PipedEvent]>('__eventPipe'),
   mainProcessMessage: push<[localTime: string]>('main-process-message'),
@@ -59,6 +61,7 @@ export const pushes = {
   sessionEvent: push<[target: PushTarget, event: SessionEvent]>('session:event'),
   socketEvent: push<[notice: AppRunNotice | LogoutNotice]>('socket-event'),
   tabsUpdate: push<[tabs: BrowserTab[]]>('tabs-update'),
+  trayChanged: push<[hasTray: boolean]>('main-tray-changed'),
   /** Only for pages that watch the workspace. */
   workspaceContentChanged: push<[change: WorkspaceContentChangedEvent]>('workspace-content:changed'),
   workspaceTaskTrackingChanged: push<[change: WorkspaceTaskChange]>('workspace-task-tracking:changed'),

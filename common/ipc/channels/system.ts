@@ -7,6 +7,8 @@ import { type Outcome, operation, operations, request } from '../contract'
 /** `type` is "minimize", "maximize" (a toggle) or "close"; any other answers null. */
 export const mainWindow = {
   performOperation: request<[operation: { type: string }], null | undefined>('main-operation'),
+  /** Whether the program's icon really stands in a tray. */
+  hasTray: request<[], boolean>('main-has-tray'),
 }
 
 export const settings = operations('settings-operation', {

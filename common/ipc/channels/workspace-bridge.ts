@@ -7,6 +7,7 @@ import type {
   WorkspaceBridgeSummary,
   WorkspaceRunStatus,
 } from '../../apps/workspace-apps'
+import type { AppWorkflowRequest, WorkflowRun } from '../../workflows/workflow-run'
 import { type Outcome, request } from '../contract'
 
 /** Partners and their apps as the main process knows them, with what they are doing. */
@@ -38,4 +39,17 @@ export const workspaceBridge = {
   ),
   /** A success also when the run had ended already. */
   cancelApp: request<[run: { taskId: string }], Outcome<{ cancelled: AppCancelResult }>>('workspace-bridge:cancel-app'),
+}
+
+export const workflows = {
+  /** Answers as soon as the step has started, with the same run under both names. */
+  runApp: request<[run: AppWorkflowRequest], Outcome<{ run: WorkflowRun; workflowRun: WorkflowRun }>>(
+    'workspace-bridge:run-app',
+  ),
+  /** Null also on a failure. */
+  getWorkflowRun: request<[runId: string], WorkflowRun | null>('workspace-bridge:get-workflow-run'),
+  /** The run that changed last comes first. Empty on a failure. */
+  listWorkflowRunsBySession: request<[sessionId: string], WorkflowRun[]>(
+    'workspace-bridge:list-workflow-runs-by-session',
+  ),
 }

@@ -8,7 +8,7 @@ import type {
   NativeFileInput,
   NativeFileInputIssue,
 } from '../../../common/knowledge/file-resources'
-import type { AuthRequest, PermissionRequest } from '../../../common/sessions/session-requests'
+import type { ApprovalScope, AuthRequest, PermissionRequest } from '../../../common/sessions/session-requests'
 import type { SessionHeader } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { ToolDescription } from '../../../platform/agent-sdk/in-process-server'
@@ -154,6 +154,8 @@ export interface ChatOptions {
   isRetry?: boolean
   allowSessionMetadataMutators?: boolean
   selectedOfficialToolSlugs?: string[]
+  /** Texts that follow the message, each only in a turn that has the tool that it is filed under. */
+  toolReminders?: Record<string, string>
   fileResources?: FileResourceRef[]
   fileResourceOperation?: FileResourceOperation
   nativeFileInputs?: NativeFileInput[]
@@ -218,7 +220,7 @@ export interface AgentBackend extends BackendCallbacks {
   /** Lets the turn end by itself, because the user has to act first. */
   interruptForHandoff(reason: AbortReason): void
   isProcessing(): boolean
-  respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean): void
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean, scope?: ApprovalScope): void
 
   /** The agent program's conversation, not the application's session. */
   getSessionId(): string | null

@@ -7,6 +7,7 @@ import {
   type ThinkingLevel,
 } from '../../../common/config/thinking-levels'
 import { errorText } from '../../../common/error-text'
+import type { ApprovalScope } from '../../../common/sessions/session-requests'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { loadConfigDefaults } from '../../config/config-defaults'
@@ -143,7 +144,7 @@ export abstract class BaseAgent implements AgentBackend {
   abstract forceAbort(reason?: AbortReason): void
   abstract interruptForHandoff(reason: AbortReason): void
   abstract isProcessing(): boolean
-  abstract respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean): void
+  abstract respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean, scope?: ApprovalScope): void
   abstract getSessionId(): string | null
   abstract setSessionId(sdkSessionId: string | null): void
   abstract runMiniCompletion(prompt: string): Promise<string | null>

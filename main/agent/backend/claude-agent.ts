@@ -3,6 +3,7 @@ import type { SecurityAuditInput } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
 import { errorText } from '../../../common/error-text'
 import { getModelContextWindow } from '../../../common/model-catalogue'
+import type { ApprovalScope } from '../../../common/sessions/session-requests'
 import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { resolveAuthEnvVars } from '../../config/agent-program/auth-env'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
@@ -151,7 +152,7 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
     return this.currentTurn !== null
   }
 
-  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false, scope?: ApprovalScope): void {
     const pending = this.pendingPermissions.get(requestId)
     this.debug(
       `respondToPermission ${requestId}: allowed=${allowed}, alwaysAllow=${alwaysAllow}, pending=${Boolean(pending)}`,
@@ -168,7 +169,7 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
       detail: command,
       metadata: { alwaysAllow, promptType },
     })
-    if (allowed && alwaysAllow) recordAlwaysAllow(this.permissionManager, pending)
+    if (allowed && alwaysAllow) recordAlwaysAllow(this.permissionManager, pending, scope)
     this.pendingPermissions.delete(requestId)
     pending.resolve(allowed)
   }

@@ -10,6 +10,7 @@ import { describeProgramFailure } from './program-failure'
 import { buildQueryOptions } from './query-options'
 import { type RunningAttempt, relayEvents } from './relay-events'
 import { RunningTurn } from './running-turn'
+import { listOwnTools } from './tool-servers'
 import { endTurn, leaveTurn, returnSteerMessage } from './turn-end'
 import type { PinnedPreferences, TurnHost } from './turn-host'
 import { composePrompt, tracePrompt } from './turn-prompt'
@@ -80,7 +81,8 @@ async function startAttempt(
   }
   turn.lastStderrOutput = []
   const { options, gate } = await buildQueryOptions(host, turn, chatOptions, preferences)
-  const prompt = composePrompt(host, message, chatOptions)
+  const reminders = listOwnTools(options.mcpServers ?? {}).flatMap(tool => chatOptions.toolReminders?.[tool] ?? [])
+  const prompt = composePrompt(host, [message, ...reminders].join('\n\n'), chatOptions)
   tracePrompt(host, chatOptions, options, prompt)
   host.eventAdapter.updateSessionDir(getSessionPath(host.config.workspace.rootPath, host.modeSessionId))
   host.eventAdapter.startTurn()

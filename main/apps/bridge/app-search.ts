@@ -29,7 +29,9 @@ export function searchApps<A extends BusinessAppInstance>(
   const terms = extractSearchTerms(keyword)
   if (terms.length === 0) return [...apps]
   return apps.filter(app => {
-    const fields = [app.appName, app.appCode, ...collectManifestSearchText(manifestOf(app.appCode))].map(normalizeText)
+    const fields = [app.appName, app.appCode, ...collectManifestValues(manifestOf(app.appCode)).map(String)].map(
+      normalizeText,
+    )
     return terms.some(term => fields.some(field => includesLoose(field, term)))
   })
 }
@@ -38,10 +40,12 @@ export function searchApps<A extends BusinessAppInstance>(
 export function extractSearchTerms(value: string): string[] {
   const text = normalizeText(value)
   if (!text) return []
-  const words = text.split(SEPARATORS).filter(word => word.length >= 2)
-  const terms = [text, ...words, ...DOMAIN_WORDS.filter(word => text.includes(word))]
+  const terms = [text, ...splitIntoWords(text), ...DOMAIN_WORDS.filter(word => text.includes(word))]
   return [...new Set(terms.flatMap(expandSearchTerm))]
 }
+
+/** Those of two characters and more. */
+export const splitIntoWords = (text: string): string[] => text.split(SEPARATORS).filter(word => word.length >= 2)
 
 const expandSearchTerm = (term: string): string[] => [
   term,
@@ -49,13 +53,13 @@ const expandSearchTerm = (term: string): string[] => [
 ]
 
 /** Example values would make an app turn up for things that it has nothing to do with. */
-function collectManifestSearchText(value: unknown, level = 0): string[] {
+export function collectManifestValues(value: unknown, level = 0): unknown[] {
   if (level > DEEPEST_LEVEL || value === null || value === undefined) return []
-  if (typeof value !== 'object') return [String(value)]
+  if (typeof value !== 'object') return [value]
   const members = Object.entries(value).filter(([name]) => Array.isArray(value) || !EXAMPLE_MEMBERS.has(name))
-  return members.flatMap(([, member]) => collectManifestSearchText(member, level + 1))
+  return members.flatMap(([, member]) => collectManifestValues(member, level + 1))
 }
 
-const normalizeText = (text: string): string => text.trim().toLowerCase()
+export const normalizeText = (text: string): string => text.trim().toLowerCase()
 
-const includesLoose = (a: string, b: string): boolean => a !== '' && b !== '' && (a.includes(b) || b.includes(a))
+export const includesLoose = (a: string, b: string): boolean => a !== '' && b !== '' && (a.includes(b) || b.includes(a))

@@ -50,6 +50,11 @@ export class WorkspaceService {
     this.events.off(event, listener)
   }
 
+  /** After each list of partners from the cloud, changed or not. */
+  onWorkspacesSynced(listener: () => void): void {
+    this.events.on('workspacesSynced', listener)
+  }
+
   async createWorkspaceFolder(
     rootPath: string,
   ): Promise<{ success: true; folderName: string } | (Failure & { folderName: '' })> {
@@ -116,6 +121,7 @@ export class WorkspaceService {
   /** Fails when a partner gets no port; the partners themselves are stored by then. */
   async syncWorkspaceCacheWorkspaces(workspaces: readonly WorkspaceCacheWorkspace[]): Promise<{ success: true }> {
     await this.cache.syncWorkspaces(workspaces)
+    this.events.emit('workspacesSynced')
     await this.ports.ensureWorkspacePorts(workspaces.map(workspace => workspace.wkpCode))
     return { success: true }
   }

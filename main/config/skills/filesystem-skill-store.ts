@@ -14,9 +14,12 @@ import {
 import { cp, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { LoadedSkill } from '../../../common/config/skill'
+import { skillSlugFromHash, toSkillSlug } from '../../../common/digital-humans/skill-slug'
+import { sha256 } from '../../../platform/sha256'
 import { loadSkillFromDir, loadSkillsFromDir, SKILL_FILE_NAME } from './skill-file'
 import { listPackageFiles } from './skill-package-files'
 import type { SkillApplicationPort, SkillFileNode } from './skill-port'
+import { assertLoadableSkill, unloadableSkill } from './skill-refusal'
 
 const COPY_OPTIONS = { recursive: true, verbatimSymlinks: true } satisfies CopySyncOptions
 const REMOVE_OPTIONS = { recursive: true, force: true }
@@ -114,8 +117,7 @@ export class FilesystemSkillStore implements SkillApplicationPort {
       if (!installed) throw new Error(`SKILL.md 不可读取: ${skillFile}`)
       return { installed }
     }
-    // Fails before anything is copied when the file can't be read.
-    readFileSync(skillFile)
+    assertLoadableSkill(readFileSync(skillFile, 'utf8'), skillFile)
     mkdirSync(skillsDir, { recursive: true })
     return {
       // Of a link only the link would be copied.
@@ -130,18 +132,15 @@ export class FilesystemSkillStore implements SkillApplicationPort {
 
 /** The folder name of a skill that somebody asked for by any text. */
 function toStoredSlug(text: string): string {
-  const slug = text
-    .trim()
-    .toLowerCase()
-    .replace(/[^a-z0-9._-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
+  const slug = toSkillSlug(text.trim()) || skillSlugFromHash(sha256(text.trim()))
   if (!/^[a-z0-9][a-z0-9._-]{0,63}$/.test(slug)) throw new Error(`Invalid skill slug: ${text}`)
   return slug
 }
 
-const isSkillFileName = (name: string): boolean => name.toLowerCase() === SKILL_FILE_NAME.toLowerCase()
+export const isSkillFileName = (name: string): boolean => name.toLowerCase() === SKILL_FILE_NAME.toLowerCase()
 
-function findSkillFile(path: string): string {
+/** The SKILL.md of the folder or file that somebody chose. */
+export function findSkillFile(path: string): string {
   if (statSync(path).isDirectory()) {
     const hasPlainName = existsSync(join(path, SKILL_FILE_NAME))
     return join(path, (!hasPlainName && readdirSync(path).find(isSkillFileName)) || SKILL_FILE_NAME)
@@ -156,11 +155,10 @@ function findSkillFile(path: string): string {
 function installStaged({ staging, skillFile, skillsDir, slug }: SkillImport): { skill: LoadedSkill; replaced: string } {
   // Skills are found by the exact name, which matters where "skill.md" is another file.
   renameSync(join(staging, basename(skillFile)), join(staging, SKILL_FILE_NAME))
-  const unloadable = `SKILL.md 缺少可加载的 name 或 description: ${skillFile}`
-  if (!loadSkillFromDir(skillsDir, basename(staging), 'workspace')) throw new Error(unloadable)
+  if (!loadSkillFromDir(skillsDir, basename(staging), 'workspace')) throw unloadableSkill(skillFile)
   const replaced = replaceDirectory(staging, join(skillsDir, slug))
   const skill = loadSkillFromDir(skillsDir, slug, 'workspace')
-  if (!skill) throw new Error(unloadable)
+  if (!skill) throw unloadableSkill(skillFile)
   return { skill, replaced }
 }
 

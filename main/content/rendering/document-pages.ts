@@ -1,3 +1,6 @@
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
 import { z } from 'zod'
 import { escapeHtml } from '../../../common/escape-html'
 import { type OffscreenPage, openOffscreenPage } from '../../../platform/desktop-shell/offscreen-page'
@@ -19,6 +22,7 @@ const READ_STABLE_METRICS = `(async () => {
 const NEXT_PAINT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
 
 const metricsSchema = z.object({ width: z.int(), height: z.int() })
+const sectionsSchema = z.array(z.object({ key: z.string(), body: z.string() }))
 
 interface Region {
   kind: RenderedScope['scopeKind']
@@ -34,27 +38,31 @@ export async function renderDocuments(candidate: CandidateContent, signal: Abort
   try {
     signal.throwIfAborted()
     const scopes: RenderedScope[] = []
-    for await (const region of regionsOf(candidate)) scopes.push(...(await renderRegion(hidden, region)))
+    for (const region of await regionsOf(hidden, candidate)) scopes.push(...(await renderRegion(hidden, region)))
     return scopes
   } finally {
     await hidden.close()
   }
 }
 
-async function* regionsOf({ mediaType, bytes }: CandidateContent): AsyncGenerator<Region> {
+async function regionsOf(hidden: OffscreenPage, { mediaType, bytes }: CandidateContent): Promise<Region[]> {
   if (mediaType.startsWith('image/')) {
     const address = `data:${mediaType.replace(/[^A-Za-z0-9/+.-]/g, '')};base64,${Buffer.from(bytes).toString('base64')}`
-    yield { kind: 'image', key: 'image', body: `<img alt="rendered output" src="${address}">` }
-    return
+    return [{ kind: 'image', key: 'image', body: `<img alt="rendered output" src="${address}">` }]
   }
   const source = new TextDecoder().decode(bytes)
-  if (mediaType === 'text/markdown') {
-    const { marked } = await import('marked')
-    for (const { key, text } of splitMarkdown(source)) {
-      yield { kind: 'markdown-section', key, body: marked.parse(text, { async: false }) }
-    }
-  } else if (mediaType === 'text/html') yield { kind: 'html-document', key: 'document', body: stylesAndBody(source) }
-  else yield { kind: 'document', key: 'document', body: `<pre>${escapeHtml(source)}</pre>` }
+  if (mediaType === 'text/markdown') return withTimeout(convertMarkdown(hidden, source), '加载渲染内容超时：document')
+  if (mediaType === 'text/html') return [{ kind: 'html-document', key: 'document', body: stylesAndBody(source) }]
+  return [{ kind: 'document', key: 'document', body: `<pre>${escapeHtml(source)}</pre>` }]
+}
+
+/** The converter runs in the hidden page: its time grows with the square of some texts, such as lone asterisks. */
+async function convertMarkdown(hidden: OffscreenPage, source: string): Promise<Region[]> {
+  const converter = await readFile(join(createRequire(import.meta.url).resolve('marked'), '../marked.umd.js'), 'utf8')
+  const convert = `${JSON.stringify(splitMarkdown(source))}.map(({ key, text }) => ({ key, body: marked.parse(text) }))`
+  await hidden.load(page(''))
+  const sections = sectionsSchema.parse(await hidden.run(`${converter}\n;${convert}`))
+  return sections.map(section => ({ kind: 'markdown-section', ...section }))
 }
 
 async function renderRegion(hidden: OffscreenPage, { kind, key, body }: Region): Promise<RenderedScope[]> {

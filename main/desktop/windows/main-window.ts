@@ -10,13 +10,15 @@ import { registerAppMenu } from './app-menu'
 const SIZE = { width: 1200, height: 800 }
 
 export interface CloseSettings {
-  getSetting(): { minimize_to_tray: boolean }
+  getSetting(): { minimize_to_tray: boolean; exit_show_toast: boolean }
 }
 
 /** The window that hosts all pages. Closing hides it while the user keeps the program in the tray. */
 export class MainWindow {
   private window: ShellWindow | undefined
+  private wasOpened = false
   private isQuitting = false
+  private isTrayShown = false
 
   constructor(private readonly settingsStore: CloseSettings) {}
 
@@ -41,15 +43,15 @@ export class MainWindow {
       },
     })
     this.window = window
+    this.wasOpened = true
 
     window.onReadyToShow(() => window.show())
     window.onClose(closing => {
-      if (!this.isQuitting && this.settingsStore.getSetting().minimize_to_tray) {
-        closing.prevent()
-        window.hide()
-      } else {
-        app.quit()
-      }
+      if (this.isQuitting) return
+      // Also when the program quits: the quit closes the window at its own time.
+      closing.prevent()
+      if (this.asksBeforeClosing()) this.askToClose(window)
+      else this.close()
     })
     window.onClosed(() => {
       if (this.window === window) this.window = undefined
@@ -76,7 +78,8 @@ export class MainWindow {
         else window?.maximize()
         return undefined
       case 'close':
-        window?.close()
+        // The page has asked its question already.
+        if (window) this.close()
         return undefined
       default:
         return null
@@ -88,14 +91,59 @@ export class MainWindow {
     this.isQuitting = true
   }
 
+  hasTray(): boolean {
+    return this.isTrayShown
+  }
+
+  setTrayShown(isShown: boolean): void {
+    this.isTrayShown = isShown
+    const window = this.getWindow()
+    window?.page.send(pushes.trayChanged.channel, isShown)
+    // Nothing else would show that the program still runs.
+    if (!isShown && !window) this.showAndFocus()
+  }
+
+  /** Whether the program goes on when its window is closed. */
+  staysInTray(): boolean {
+    return !this.isQuitting && this.isTrayShown && this.settingsStore.getSetting().minimize_to_tray
+  }
+
+  /** A new window for one that the browser has taken with it. */
+  replaceWindow(): void {
+    if (this.isQuitting) return
+    this.window = undefined
+    this.initialize()
+  }
+
   showAndFocus(): void {
     const window = this.getWindow()
-    if (!window) return
+    if (!window) {
+      // The first window waits for its place in the start-up.
+      if (this.wasOpened) this.replaceWindow()
+      return
+    }
     const { app } = desktopShell()
     if (app.platform === 'darwin') app.show()
     if (window.isMinimized()) window.restore()
     window.show()
     if (app.platform === 'darwin') app.focus()
     window.focus()
+  }
+
+  private asksBeforeClosing(): boolean {
+    // macOS has no switch for the question.
+    const mayAsk = desktopShell().app.platform !== 'darwin' && this.settingsStore.getSetting().exit_show_toast
+    return mayAsk && !this.staysInTray()
+  }
+
+  private askToClose(window: ShellWindow): void {
+    // The task bar can close a window that is minimised.
+    this.showAndFocus()
+    window.page.send(pushes.closeRequested.channel)
+  }
+
+  private close(): void {
+    if (this.staysInTray()) this.getWindow()?.hide()
+    else desktopShell().app.quit()
   }
 }

@@ -14,6 +14,8 @@ const NEW_TAB_PAGE = 'about:blank'
 interface Tab {
   id: string
   view: ShellView
+  /** Made while the window was closed. Its view can't be shown, and gives way to another when the tab is. */
+  unseen: boolean
   url: string
   title: string
 }
@@ -104,21 +106,29 @@ export class TabsBrowserWindow {
   }
 
   private createTab(url: string): string {
-    const view = desktopShell().windows.createView({ sandbox: true, isolation: true })
-    const tab: Tab = { id: randomUUID(), view, url, title: '新标签页' }
+    const tab: Tab = { id: randomUUID(), ...this.createTabView(), url, title: '新标签页' }
     this.tabs.set(tab.id, tab)
-    const { page } = view
+    this.loadTab(tab)
+    this.setActiveTab(tab.id)
+    return tab.id
+  }
+
+  private createTabView(): Pick<Tab, 'view' | 'unseen'> {
+    const unseen = !this.baseWindow
+    return { view: desktopShell().windows.createView({ sandbox: true, isolation: true, unseen }), unseen }
+  }
+
+  private loadTab(tab: Tab): void {
+    const { page } = tab.view
     page.onLoadFinished(() => this.updateTab(tab, page.url()))
     page.onNavigatedInPage(({ url: newUrl }) => this.updateTab(tab, newUrl))
     page.onWindowRequested(({ url: requested }) => {
       // The program would load a local file for a web page that could not do so itself.
       if (this.tabs.has(tab.id) && isFullWebAddress(requested)) this.createTab(requested)
     })
-    page.load(url).catch(() => {
+    page.load(tab.url).catch(() => {
       // The tab itself shows that its page could not be loaded.
     })
-    this.setActiveTab(tab.id)
-    return tab.id
   }
 
   private updateTab(tab: Tab, url: string): void {
@@ -133,6 +143,10 @@ export class TabsBrowserWindow {
     if (!tab) return
     const previous = this.activeTab()
     if (previous) this.baseWindow?.removeView(previous.view)
+    if (tab.unseen && this.baseWindow) {
+      tab.view.page.close()
+      this.loadTab(Object.assign(tab, this.createTabView()))
+    }
     this.activeTabId = id
     this.baseWindow?.addView(tab.view)
     // Added again, so that the toolbar stays on top.

@@ -3,7 +3,7 @@ import { desktopShell, type ShellTray } from '../../../platform/desktop-shell/ma
 import { appIconFile } from '../../store/resources'
 import type { MainWindow } from './main-window'
 
-/** Keeps the program within reach while its window is hidden. */
+/** Keeps the program within reach while its window is hidden or gone. */
 export class TrayController {
   private tray: ShellTray | undefined
 
@@ -16,19 +16,19 @@ export class TrayController {
 function createTrayForWindow(mainWindow: MainWindow): ShellTray {
   const { app, menus } = desktopShell()
   const showMainWindow = () => mainWindow.showAndFocus()
-  const tray = menus.createTray(appIconFile())
-  tray.setTooltip(App_Name)
-  tray.setMenu([
-    { label: '打开主界面', click: showMainWindow },
-    {
-      label: '退出',
-      click: () => {
-        mainWindow.markAsQuitting()
-        app.quit()
-      },
-    },
-  ])
+  const quit = () => {
+    mainWindow.markAsQuitting()
+    app.quit()
+  }
+  const tray = menus.createTray({
+    icon: appIconFile(),
+    tooltip: App_Name,
+    menu: [
+      { label: '打开主界面', click: showMainWindow },
+      { label: '退出', click: quit },
+    ],
+  })
   tray.onClick(showMainWindow)
-  tray.onDoubleClick(showMainWindow)
+  tray.onShownChanged(isShown => mainWindow.setTrayShown(isShown))
   return tray
 }

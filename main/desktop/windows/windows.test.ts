@@ -26,39 +26,60 @@ const onlyWindow = (): InMemoryWindow => {
 }
 
 describe('the main window', () => {
-  const settings = { minimize_to_tray: true }
+  const settings = { minimize_to_tray: true, exit_show_toast: true }
   const openMainWindow = async () => {
     const mainWindow = new MainWindow({ getSetting: () => settings })
     mainWindow.initialize()
     await onlyWindow().page.nextPush('main-process-message')
     return mainWindow
   }
-
-  it('hides on closing while the tray keeps it, and comes back focused', async () => {
-    settings.minimize_to_tray = true
-    const mainWindow = await openMainWindow()
-    mainWindow.initialize()
-    expect(onlyWindow().isVisible()).toBe(true)
-
-    onlyWindow().minimize()
-    mainWindow.performOperation('close')
-    expect(onlyWindow().isVisible()).toBe(false)
-    expect(quitRequests).toBe(0)
-
-    mainWindow.showAndFocus()
-    expect(onlyWindow().isFocused()).toBe(true)
-    expect(onlyWindow().isMinimized()).toBe(false)
-  })
+  const addTray = (mainWindow: MainWindow) => {
+    new TrayController().attachMainWindow(mainWindow)
+    const tray = shell.menus.trays[0] ?? expect.fail('There is no tray.')
+    tray.setShown(true)
+    return tray
+  }
 
   it.each([
-    ['the setting is off', false, false],
-    ['the program is quitting', true, true],
-  ])('quits on closing when %s', async (_case, minimizeToTray, quitting) => {
-    settings.minimize_to_tray = minimizeToTray
-    const mainWindow = await openMainWindow()
-    if (quitting) mainWindow.markAsQuitting()
-    mainWindow.performOperation('close')
-    expect(quitRequests).toBe(1)
+    { tray: true, minimize_to_tray: true, exit_show_toast: true, outcome: 'hides' },
+    { tray: true, minimize_to_tray: false, exit_show_toast: true, outcome: 'asks' },
+    { tray: true, minimize_to_tray: false, exit_show_toast: false, outcome: 'quits' },
+    { tray: false, minimize_to_tray: true, exit_show_toast: true, outcome: 'asks' },
+    { tray: false, minimize_to_tray: true, exit_show_toast: false, outcome: 'quits' },
+  ])(
+    '$outcome: tray $tray, switch $minimize_to_tray, question $exit_show_toast',
+    async ({ tray, outcome, ...stored }) => {
+      Object.assign(settings, stored)
+      const mainWindow = await openMainWindow()
+      if (tray) addTray(mainWindow)
+      onlyWindow().close()
+      expect({
+        hides: !onlyWindow().isVisible(),
+        asks: onlyWindow().page.receivedOn('main-close-requested').length > 0,
+        quits: quitRequests > 0,
+      }).toEqual({ hides: false, asks: false, quits: false, [outcome]: true })
+
+      // The page's answer is not questioned again.
+      quitRequests = 0
+      mainWindow.performOperation('close')
+      expect(quitRequests).toBe(outcome === 'hides' ? 0 : 1)
+    },
+  )
+
+  it('comes back by the tray, as a new one if the old is gone, and by itself if the tray goes', async () => {
+    settings.minimize_to_tray = true
+    const tray = addTray(await openMainWindow())
+    onlyWindow().minimize()
+    onlyWindow().close()
+    tray.click()
+    expect([onlyWindow().isFocused(), onlyWindow().isMinimized()]).toEqual([true, false])
+
+    for (const bringBack of [tray.click, () => tray.setShown(false)]) {
+      onlyWindow().destroy()
+      bringBack()
+      await onlyWindow().page.nextPush('main-process-message')
+      expect(onlyWindow().isVisible()).toBe(true)
+    }
   })
 
   it('opens web addresses in the browser and no others', async () => {
@@ -78,13 +99,23 @@ describe('the main window', () => {
     tray.attachMainWindow(mainWindow)
     expect(shell.menus.trays).toHaveLength(1)
 
-    const quit = shell.menus.trays[0]?.menu.at(-1)
-    if (quit && 'click' in quit) quit.click()
+    shell.menus.trays[0]?.menu.at(-1)?.click()
     expect(quitRequests).toBe(1)
   })
 })
 
 describe('the tabbed browser', () => {
+  it('loads a tab unseen while its window is closed, and can show it later', async () => {
+    const browser = new TabsBrowserWindow()
+    const url = 'https://example.org/'
+    const unseen = () => shell.windows.allPages().flatMap(page => (page.url() === url ? page.options.unseen : []))
+    const id = await browser.performAction('create-tab', { url })
+    expect([unseen(), shell.windows.all()]).toEqual([[true], []])
+    await browser.open()
+    await browser.performAction('switch-tab', { id: id ?? '' })
+    expect(unseen()).toEqual([false])
+  })
+
   it('keeps one tab visible while tabs come and go', async () => {
     const browser = new TabsBrowserWindow()
     await browser.open()

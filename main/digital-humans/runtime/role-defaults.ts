@@ -1,11 +1,15 @@
 import type { DigitalHumanRoleProfile } from '../../../common/digital-humans/role-template'
 import { DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG, type RuntimeToolScope } from '../../../common/digital-humans/tool-scope'
+import builderSystemPrompt from '../prompts/builder-system.md'
 import rolePrompt from '../prompts/role.md'
 import systemPrompt from '../prompts/system.md'
 
 // The role of a partner that was given none.
 
 export const DEFAULT_PROMPTS = { system: systemPrompt, role: rolePrompt }
+
+/** What a partner begins with when its user shapes the role by hand. */
+export const BUILDER_DRAFT_PROMPTS = { system: builderSystemPrompt, role: rolePrompt }
 
 const DEFAULT_ROLE_ID = 'digital-human-operator'
 

@@ -1,4 +1,5 @@
-import { inflateRawSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { inflateRaw, inflateRawSync } from 'node:zlib'
 
 export const ZIP_LOCAL_FILE_SIGNATURE = 0x04034b50
 export const ZIP_CENTRAL_DIRECTORY_SIGNATURE = 0x02014b50
@@ -20,6 +21,8 @@ export interface ZipEndRecord {
 /** What the directory claims about one entry. The name is as written: it may lead anywhere. */
 export interface ZipEntryRecord {
   name: string
+  /** For names that are not UTF-8. */
+  nameBytes: Buffer
   flags: number
   method: number
   compressedSize: number
@@ -60,6 +63,7 @@ export function* walkZipDirectory(archive: Buffer, end = readZipEndRecord(archiv
     const nameEnd = at + 46 + archive.readUInt16LE(at + 28)
     yield {
       name: archive.toString('utf8', at + 46, nameEnd),
+      nameBytes: archive.subarray(at + 46, nameEnd),
       flags: archive.readUInt16LE(at + 8),
       method: archive.readUInt16LE(at + 10),
       compressedSize: archive.readUInt32LE(at + 20),
@@ -72,21 +76,41 @@ export function* walkZipDirectory(archive: Buffer, end = readZipEndRecord(archiv
 
 /** An entry's content, of which never more than `maxBytes` is unpacked. Nothing for an unknown method. */
 export function inflateEntry(archive: Buffer, entry: ZipEntryRecord, maxBytes = Infinity): Buffer | undefined {
-  const { localHeaderOffset: at, compressedSize, method } = entry
-  if (archive.readUInt32LE(at) !== ZIP_LOCAL_FILE_SIGNATURE) throw new ZipError('local-header')
-  if (method !== ZIP_STORED && method !== ZIP_DEFLATED) return undefined
-  const start = at + 30 + archive.readUInt16LE(at + 26) + archive.readUInt16LE(at + 28)
-  const data = archive.subarray(start, start + compressedSize)
-  const content = method === ZIP_STORED ? data : inflate(data, maxBytes)
+  const data = packedData(archive, entry)
+  if (entry.method !== ZIP_STORED && entry.method !== ZIP_DEFLATED) return undefined
+  const content = entry.method === ZIP_STORED ? data : inflate(data, maxBytes)
   if (content.length > maxBytes) throw new ZipError('too-large')
   return content
 }
 
+/** The same beside the event loop, for entries that take long. */
+export async function inflateEntryAsync(
+  archive: Buffer,
+  entry: ZipEntryRecord,
+  maxBytes: number,
+): Promise<Buffer | undefined> {
+  if (entry.method !== ZIP_DEFLATED) return inflateEntry(archive, entry, maxBytes)
+  const options = { ...outputLimit(maxBytes), chunkSize: 1024 * 1024 }
+  return promisify(inflateRaw)(packedData(archive, entry), options).catch(throwInflateError)
+}
+
+function packedData(archive: Buffer, { localHeaderOffset: at, compressedSize }: ZipEntryRecord): Buffer {
+  if (archive.readUInt32LE(at) !== ZIP_LOCAL_FILE_SIGNATURE) throw new ZipError('local-header')
+  const start = at + 30 + archive.readUInt16LE(at + 26) + archive.readUInt16LE(at + 28)
+  return archive.subarray(start, start + compressedSize)
+}
+
 function inflate(data: Buffer, maxBytes: number): Buffer {
   try {
-    // Node takes no limit of zero.
-    return inflateRawSync(data, Number.isFinite(maxBytes) ? { maxOutputLength: Math.max(1, maxBytes) } : {})
+    return inflateRawSync(data, outputLimit(maxBytes))
   } catch (error) {
-    throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? new ZipError('too-large') : error
+    throwInflateError(error)
   }
+}
+
+/** Node takes no limit of zero. */
+const outputLimit = (maxBytes: number) => (Number.isFinite(maxBytes) ? { maxOutputLength: Math.max(1, maxBytes) } : {})
+
+function throwInflateError(error: unknown): never {
+  throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? new ZipError('too-large') : error
 }

@@ -18,7 +18,7 @@ export function registerScheduledTaskIpc(service: ScheduledTaskService): void {
       try {
         return service.listTasks(query)
       } catch (error) {
-        return { success: false, error: errorText(error) }
+        return { success: false as const, error: errorText(error) }
       }
     },
     get: (_context, task) => outcomeOf(channels.get, () => service.getTask(task.id)),

@@ -16,7 +16,8 @@ export interface MarkdownChunk extends ChunkPart {
 }
 
 /** No chunk and no overlap reaches from one section into the next. */
-export const chunkMarkdownForSearch = (page: string): MarkdownChunk[] => splitMarkdownSections(page).flatMap(chunkSection)
+export const chunkMarkdownForSearch = (page: string): MarkdownChunk[] =>
+  splitMarkdownSections(page).flatMap(chunkSection)
 
 function chunkSection({ text, charStart, headingPath }: MarkdownSection): MarkdownChunk[] {
   const parts = splitOversizedPart({ text, charStart, charEnd: charStart + text.length })

@@ -11,6 +11,13 @@ export const stableHash = (...parts: (string | number)[]): string => sha256(part
 export const stableId = (prefix: string, value: string): string =>
   `${prefix}_${value.trim() ? stableHash(value.trim()) : randomUUID()}`
 
+/** A text as a part of a row's id. */
+export const stableKey = (text: string): string =>
+  text
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 160) || 'item'
+
 const normalizePath = (path: string): string => path.trim().replace(/[\\/]+/g, '/')
 
 export const createPageId = (pagePath: string): string => stableId('page', normalizePath(pagePath))

@@ -134,7 +134,9 @@ export function ingestKnowledgeSource(root: string, input: KnowledgeIngestInput,
 
 function resolveSourcePath(workspaceRoot: string, { sourcePath, url }: KnowledgeIngestInput): string {
   if (sourcePath?.trim()) return assertInside(workspaceRoot, sourcePath.trim())
-  throw new Error(url?.trim() ? '当前本地知识导入仅支持本机文件，请先保存网页内容后再导入。' : '请提供要导入的本地文件。')
+  throw new Error(
+    url?.trim() ? '当前本地知识导入仅支持本机文件，请先保存网页内容后再导入。' : '请提供要导入的本地文件。',
+  )
 }
 
 function extractionOf(input: KnowledgeIngestInput, reading: KnowledgeSourceReading): KnowledgeExtraction {

@@ -127,7 +127,9 @@ const isValueList = (list: unknown): boolean => Array.isArray(list) && list.ever
 
 function* checkLabelling(entry: Record<string, unknown>, path: string): Issues {
   const checkList = (name: string, code: string) =>
-    entry[name] === undefined || isValueList(entry[name]) ? [] : [{ code, message: `${name} 必须是非空字符串数组。`, path }]
+    entry[name] === undefined || isValueList(entry[name])
+      ? []
+      : [{ code, message: `${name} 必须是非空字符串数组。`, path }]
   yield* checkList('labels', 'malformed_labels')
   if (entry.tags !== undefined) yield* checkTags(entry.tags, path)
   yield* checkList('keywords', 'malformed_keywords')

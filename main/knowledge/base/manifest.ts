@@ -94,7 +94,8 @@ export function readKnowledgeManifest(root: string): KnowledgeManifest {
 export const writeManifest = (root: string, manifest: KnowledgeManifest): void =>
   writeStoredManifest(join(root, RELATIVE_PATHS.manifest), manifest)
 
-export const recordsOf = (list: unknown): Record<string, unknown>[] => (Array.isArray(list) ? list.filter(isRecord) : [])
+export const recordsOf = (list: unknown): Record<string, unknown>[] =>
+  Array.isArray(list) ? list.filter(isRecord) : []
 
 const hasTexts =
   <Name extends string>(...names: Name[]) =>
@@ -133,7 +134,12 @@ const WITHOUT_TEXT: readonly unknown[] = ['processing', 'failed', 'ref']
 
 type SourceState = { [Name in 'status' | 'queryable' | 'extractionStatus' | 'sourceType']?: unknown }
 
-export const isKnowledgeSourceSearchable = ({ status, queryable, extractionStatus, sourceType }: SourceState): boolean =>
+export const isKnowledgeSourceSearchable = ({
+  status,
+  queryable,
+  extractionStatus,
+  sourceType,
+}: SourceState): boolean =>
   !WITHOUT_TEXT.includes(status) &&
   !WITHOUT_TEXT.includes(extractionStatus) &&
   (sourceType === 'ref' ? queryable === true : queryable !== false)

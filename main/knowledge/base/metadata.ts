@@ -27,7 +27,11 @@ export function normalizeTagValue(value: unknown, maxLength = KNOWLEDGE_LIMITS.l
 }
 
 /** Of values that differ only in case, the first spelling stays. */
-export function normalizeStringList(values: unknown, maxValues = KNOWLEDGE_LIMITS.labels, maxLength?: number): string[] {
+export function normalizeStringList(
+  values: unknown,
+  maxValues = KNOWLEDGE_LIMITS.labels,
+  maxLength?: number,
+): string[] {
   if (!Array.isArray(values) || values.length === 0) return []
   const kept = new Map<string, string>()
   for (const value of values) {

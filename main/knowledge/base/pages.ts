@@ -155,8 +155,9 @@ const plainHeadingPath = ({ headingPath }: MarkdownSection): string =>
     .join(' > ')
 
 const bulletList = (lines: readonly string[]): string =>
-  lines.map(line => `- ${cutText(line, MAX_BULLET_LENGTH)}${line.length > MAX_BULLET_LENGTH ? '...' : ''}`).join('\n') ||
-  '- 暂无可提取片段。'
+  lines
+    .map(line => `- ${cutText(line, MAX_BULLET_LENGTH)}${line.length > MAX_BULLET_LENGTH ? '...' : ''}`)
+    .join('\n') || '- 暂无可提取片段。'
 
 /** Creates what is missing, and touches no file that is there. */
 export function ensureKnowledgeLayout(root: string): void {

@@ -134,7 +134,8 @@ export class Scorer {
       }
       const tokenPoints = pageTokenPoints + section.tokenPoints + counter.count(lowerText)
       // A question of one character is a phrase, but no token.
-      const phrases = phrase.length > 1 ? counter.firstTokenHits : lowerText.split(phrase, MAX_COUNTED_PHRASES + 1).length - 1
+      const phrases =
+        phrase.length > 1 ? counter.firstTokenHits : lowerText.split(phrase, MAX_COUNTED_PHRASES + 1).length - 1
       const phrasePoints = Math.min(phrases, MAX_COUNTED_PHRASES) * POINTS.phraseInText
       const score = tokenPoints + pagePoints + section.points + phrasePoints
       return { page, chunk, score, tokenPoints, matchedLabels, matchedTags }

@@ -34,8 +34,7 @@ export const cleanKnowledgeSourceContent = (text: string): string =>
   text
     .replace(/^\uFEFF/, '')
     .replace(/\r\n?/g, '\n')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is removed.
-    .replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
+    .replace(/[^\t\n -~\x80-\uffff]/g, '')
     .replace(/([\p{L}\p{N}])-\n([\p{L}\p{N}])/gu, '$1$2')
     // Without the look back, each blank of a long run would be tried as its beginning.
     .replace(/(?<![ \t])[ \t]+\n/g, '\n')

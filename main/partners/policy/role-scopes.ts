@@ -1,19 +1,11 @@
 import type { WorkspaceSessionProfile } from '../../../common/partners/profile'
 import { uniqueStrings } from '../../../common/unique-strings'
 import {
-  buildDefaultRuntimeRoleProfile,
-  DEFAULT_PROMPTS,
-  normalizeRoleId,
-  safeRuntimeId,
-} from '../../digital-humans/runtime/role-defaults'
-import {
   changeRoleToolScope,
   findRuntimeTemplateInstall,
   type RuntimeTemplateInstall,
-  writeRuntimeInstall,
 } from '../../digital-humans/template-install'
 import { log } from '../../logging/product-log'
-import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { requireText } from '../../store/stored-values'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
 import type { PartnerModule } from '../profile/partner-modules'
@@ -24,9 +16,7 @@ export class RoleScopes implements PartnerModule<'scopes'> {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: BusinessWorkspaces,
-    private readonly files: FileAssetService,
-    /** Reference of the Python that partners work with. */
-    private readonly pythonRef: string,
+    private readonly ensurePartnerRuntime: (wkpCode: string) => RuntimeTemplateInstall,
   ) {}
 
   setEnabledSourceSlugs(wkpCode: string, slugs: readonly string[]): void {
@@ -66,29 +56,13 @@ export class RoleScopes implements PartnerModule<'scopes'> {
 
   private changeSources(wkpCode: string, change: (current: readonly string[]) => readonly string[]): void {
     const folder = requirePartnerFolder(this.workspaces, wkpCode)
-    const install = findRuntimeTemplateInstall(folder) ?? this.installDefaultRole(wkpCode, folder)
+    const install = findRuntimeTemplateInstall(folder) ?? this.ensurePartnerRuntime(wkpCode)
     const sources = uniqueStrings(change(uniqueStrings(install.policy.roleProfile?.toolScope?.sources)))
     changeRoleToolScope(install, { sources })
     log.info('[workspace-session] runtime source scope synced', {
       wkpCode,
       digitalHumanInstanceId: install.instance.id,
       sourceCount: sources.length,
-    })
-  }
-
-  /** A partner gets its role with its first conversation. Whoever connects a source before that gives it one. */
-  private installDefaultRole(wkpCode: string, workspaceRoot: string): RuntimeTemplateInstall {
-    const profile = buildDefaultRuntimeRoleProfile()
-    const agents = this.storage.get(wkpCode).enabledAgentSlugs
-    return writeRuntimeInstall(this.files, {
-      digitalHumanInstanceId: safeRuntimeId('dh', wkpCode),
-      roleId: normalizeRoleId(profile),
-      workspaceRoot,
-      templateRef: { id: `runtime-${wkpCode}`, version: 'runtime', name: 'Runtime Digital Human' },
-      roleProfile: { ...profile, toolScope: { ...profile.toolScope, agents } },
-      systemPrompt: DEFAULT_PROMPTS.system,
-      rolePrompt: DEFAULT_PROMPTS.role,
-      pythonRef: this.pythonRef,
     })
   }
 }

@@ -1,4 +1,5 @@
 import { EventEmitter } from '../../../common/event-emitter'
+import type { RuntimeTemplateInstall } from '../../digital-humans/template-install'
 import { type RuntimePythonEnsureInput, RuntimePythonEnvironmentService } from '../../environments/python-environment'
 import type { RuntimeHomePaths } from '../../environments/runtime-home'
 import type { DatabaseRuntime } from '../../store/database-runtime'
@@ -24,6 +25,8 @@ export interface PartnerSurroundings {
   workspaces: BusinessWorkspaces
   agents: AgentLibrary
   sessions: Pick<AiSessionService, 'getWorkspaces' | 'createWorkspaceAtPath'>
+  /** Gives a partner its role, when it has none yet. */
+  ensurePartnerRuntime(wkpCode: string): RuntimeTemplateInstall
   runtimeHome: RuntimeHomePaths
   pythonDefaults?: RuntimePythonEnsureInput
 }
@@ -33,7 +36,7 @@ export function createWorkspaceSessionService(surroundings: PartnerSurroundings)
   const events = new EventEmitter()
   const storage = new WorkspaceSessionStorage(database, files)
   const environments = new RuntimePythonEnvironmentService(runtimeHome, { defaultEnsureOptions: pythonDefaults })
-  const scopes = new RoleScopes(storage, workspaces, files, environments.defaultRef())
+  const scopes = new RoleScopes(storage, workspaces, surroundings.ensurePartnerRuntime)
   const apps = new PartnerApps(storage, workspaces)
   const python = new PartnerPython(workspaces, environments, runtimeHome)
   const policy = new RuntimePolicies(storage, workspaces, apps, files)

@@ -181,6 +181,11 @@ function findFenceViolation(call: Call, input: ToolInput): { message: string } |
     const plan = resolve(input.planPath)
     return getWorkspaceFileToolFenceViolation('Read', { file_path: plan, path: resolveRealFencePath(plan) }, fence)
   }
+  if (toolName === 'mcp__workspace__knowledge_ingest' && typeof input.sourcePath === 'string') {
+    // What is in the knowledge base, a search hands out.
+    const source = resolve(fence.workspaceRootPath, input.sourcePath.trim())
+    return getWorkspaceFileToolFenceViolation('Read', { file_path: source, path: resolveRealFencePath(source) }, fence)
+  }
   if (toolName !== 'Bash') return getWorkspaceFileToolFenceViolation(toolName, input, fence)
   return call.isNativeFullAccess
     ? getNativeFullAccessBashHardFenceViolation(input, fence)

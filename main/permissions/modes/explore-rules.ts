@@ -32,6 +32,7 @@ const ALWAYS_ALLOWED_TOOLS: readonly string[] = [
 ]
 
 const READ_ONLY_WORKSPACE_MCP_TOOLS: ReadonlySet<string> = new Set([
+  'mcp__workspace__knowledge_query',
   'mcp__workspace__memory_read',
   'mcp__workspace__memory_list',
   'mcp__workspace__user_profile',

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import type { PermissionMode } from '../../../common/config/permission-modes'
-import type { PermissionPromptType } from '../../../common/sessions/session-requests'
+import type { ApprovalScope, PermissionPromptType } from '../../../common/sessions/session-requests'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
 import {
   addWorkspaceAllowedApiEndpoint,
@@ -110,35 +110,35 @@ export class PermissionManager implements ApprovalLookup {
     return this.allowedDomains.has(domain.toLowerCase())
   }
 
-  whitelistCommand(text: string): void {
+  whitelistCommand(text: string, scope?: ApprovalScope): void {
     const command = text.trim()
     if (!command) return
     this.remember('command', command)
-    this.addWorkspaceRule(root => addWorkspaceAllowedBashCommand(root, command))
+    this.addWorkspaceRule(scope, root => addWorkspaceAllowedBashCommand(root, command))
   }
 
   /** Only the tools of servers have rules in a workspace. */
-  whitelistTool(text: string): void {
+  whitelistTool(text: string, scope?: ApprovalScope): void {
     const toolName = text.trim()
     if (!toolName) return
     this.remember('tool', toolName)
-    if (toolName.startsWith('mcp__')) this.addWorkspaceRule(root => addWorkspaceAllowedMcpTool(root, toolName))
+    if (toolName.startsWith('mcp__')) this.addWorkspaceRule(scope, root => addWorkspaceAllowedMcpTool(root, toolName))
   }
 
-  whitelistApiEndpoint(methodText: string, pathText: string): void {
+  whitelistApiEndpoint(methodText: string, pathText: string, scope?: ApprovalScope): void {
     const method = normalizeApiEndpointMethod(methodText)
     const path = pathText.trim()
     if (!method || !path) return
     this.remember('endpoint', `${method} ${path}`)
-    this.addWorkspaceRule(root => addWorkspaceAllowedApiEndpoint(root, method, path))
+    this.addWorkspaceRule(scope, root => addWorkspaceAllowedApiEndpoint(root, method, path))
   }
 
-  whitelistWritePath(text: string): void {
+  whitelistWritePath(text: string, scope?: ApprovalScope): void {
     if (!text.trim()) return
     const path = resolvePath(text)
     this.remember('path', text.trim(), comparablePath(text))
     // The workspace keeps patterns, and the user allowed one file.
-    if (!/[*?]/.test(path)) this.addWorkspaceRule(root => addWorkspaceAllowedWritePath(root, path))
+    if (!/[*?]/.test(path)) this.addWorkspaceRule(scope, root => addWorkspaceAllowedWritePath(root, path))
   }
 
   /** For this session only. */
@@ -189,8 +189,8 @@ export class PermissionManager implements ApprovalLookup {
     this.allowedTexts.add(text.toLowerCase())
   }
 
-  private addWorkspaceRule(add: (workspaceRootPath: string) => void): void {
-    if (this.config.workspaceRootPath) add(this.config.workspaceRootPath)
+  private addWorkspaceRule(scope: ApprovalScope | undefined, add: (workspaceRootPath: string) => void): void {
+    if (scope !== 'session' && this.config.workspaceRootPath) add(this.config.workspaceRootPath)
   }
 }
 
@@ -213,25 +213,29 @@ export interface AnsweredPrompt {
 }
 
 /** Remembers that the user allowed always what a prompt asked for. */
-export function recordAlwaysAllow(manager: PermissionManager, { toolName, command, promptType }: AnsweredPrompt): void {
-  if (promptType === 'file_write') manager.whitelistWritePath(command)
-  else if (promptType === 'mcp_mutation') manager.whitelistTool(command || toolName)
+export function recordAlwaysAllow(
+  manager: PermissionManager,
+  { toolName, command, promptType }: AnsweredPrompt,
+  scope?: ApprovalScope,
+): void {
+  if (promptType === 'file_write') manager.whitelistWritePath(command, scope)
+  else if (promptType === 'mcp_mutation') manager.whitelistTool(command || toolName, scope)
   else if (promptType === 'api_mutation') {
     const [method = '', ...path] = command.trim().split(/\s+/)
-    manager.whitelistApiEndpoint(method || 'POST', path.join(' '))
+    manager.whitelistApiEndpoint(method || 'POST', path.join(' '), scope)
   } else if (promptType !== 'admin_approval') {
     // Administrator approvals go through the broker, which remembers them for minutes at most.
-    recordCommand(manager, command)
+    recordCommand(manager, command, scope)
   }
 }
 
-function recordCommand(manager: PermissionManager, command: string): void {
+function recordCommand(manager: PermissionManager, command: string, scope?: ApprovalScope): void {
   if (['curl', 'wget'].includes(manager.getBaseCommand(command))) {
     const domain = manager.extractDomainFromNetworkCommand(command)
     if (!domain) return
     manager.whitelistDomain(domain)
-    manager.whitelistCommand(command)
+    manager.whitelistCommand(command, scope)
   } else if (!manager.isDangerousCommand(command)) {
-    manager.whitelistCommand(command)
+    manager.whitelistCommand(command, scope)
   }
 }

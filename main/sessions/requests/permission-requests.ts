@@ -1,4 +1,4 @@
-import type { PermissionRequest } from '../../../common/sessions/session-requests'
+import type { ApprovalScope, PermissionRequest } from '../../../common/sessions/session-requests'
 import { redactCredentialText } from '../../../platform/journal/redaction'
 import { PrivilegedExecutionBroker } from '../../permissions/prompts/privileged-execution-broker'
 import type { ManagedSession } from '../records/managed-session'
@@ -77,7 +77,7 @@ export class PermissionRequests implements Service<'permissions'> {
     requestId: string,
     allowed: boolean,
     alwaysAllow: boolean,
-    { rememberForMinutes = 0 }: { rememberForMinutes?: number } = {},
+    { rememberForMinutes = 0, scope }: { rememberForMinutes?: number; scope?: ApprovalScope } = {},
   ): boolean {
     const agent = this.services.registry.get(sessionId)?.agent
     if (!agent) {
@@ -101,7 +101,7 @@ export class PermissionRequests implements Service<'permissions'> {
       }
     }
     sessionLog.info(`Permission response for ${requestId}: allowed=${allowed}, alwaysAllow=${alwaysAllow}`)
-    agent.respondToPermission(requestId, allowed, alwaysAllow)
+    agent.respondToPermission(requestId, allowed, alwaysAllow, scope)
     return true
   }
 

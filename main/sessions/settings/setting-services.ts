@@ -2,6 +2,7 @@ import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { ThinkingLevel } from '../../../common/config/thinking-levels'
 import type { PermissionModeChange } from '../../../common/sessions/session-events'
 import type {
+  ApprovalScope,
   AuthRequest,
   AuthResult,
   CredentialResponse,
@@ -42,7 +43,7 @@ export interface SettingServices {
       requestId: string,
       allowed: boolean,
       alwaysAllow: boolean,
-      options?: { rememberForMinutes?: number },
+      options?: { rememberForMinutes?: number; scope?: ApprovalScope },
     ): boolean
     clearPendingPermissionRequestsForSession(sessionId: string): void
     clearAdminRememberApprovalsForSession(sessionId: string): void

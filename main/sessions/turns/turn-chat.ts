@@ -11,6 +11,7 @@ import { sessionIdentity } from './content-run'
 import type { Turn } from './turn-fields'
 import { prepareTurnFiles } from './turn-files'
 import type { PreparedTurn } from './turn-preparation'
+import { toolReminders } from './turn-reminders'
 import type { ChatLoopResult } from './turn-services'
 import type { TurnStep } from './turn-step'
 
@@ -82,6 +83,7 @@ async function composeChat(
       internal,
       allowSessionMetadataMutators,
       selectedOfficialToolSlugs,
+      toolReminders: toolReminders(options),
       ...files,
       onProviderPrompt: prompt => trace.providerPrompt(prompt),
     },

@@ -15,18 +15,23 @@ const IMAGE_GENERATION = `${OFFICIAL_IMAGE_GENERATION_AI_GUIDANCE}确认参数�
 
 /** What the model has to know in this turn besides the message, in the order in which it reads it. */
 export function turnReminders(session: ManagedSession, options: SendMessageOptions): string[] {
-  const { internal = false, localKnowledgeFirst } = options
+  const { internal = false } = options
   const reminders = [session.wasInterrupted && interruption(internal)]
   if (!internal) {
     reminders.push(
       hasUntoldStaleToolset(session) && staleToolset(session.appToolsetStaleReason),
       chosenTools(options.selectedOfficialToolSlugs),
       isOfficialSearchInstalled() && WEB_SEARCH,
-      localKnowledgeFirst && LOCAL_KNOWLEDGE_FIRST,
     )
   }
-  return reminders.filter(text => typeof text === 'string').map(text => `<system-reminder>${text}</system-reminder>`)
+  return reminders.filter(text => typeof text === 'string').map(asReminder)
 }
+
+/** Those that make sense only with a tool, by its name. The agent knows which tools the turn has. */
+export const toolReminders = ({ internal, localKnowledgeFirst }: SendMessageOptions): Record<string, string> =>
+  localKnowledgeFirst && !internal ? { knowledge_query: asReminder(LOCAL_KNOWLEDGE_FIRST) } : {}
+
+const asReminder = (text: string): string => `<system-reminder>${text}</system-reminder>`
 
 /** Each staleness is told once. */
 export const hasUntoldStaleToolset = (session: ManagedSession): boolean =>

@@ -26,8 +26,10 @@ import { resolveManagedWorkspaceId } from '../../store/workspace-lookup'
 import { toWorkspaceContentChangedEvent } from './content-change-notice'
 import type { AppBootstrapContext } from './context'
 import { createInfrastructure } from './infrastructure'
+import { installKnowledgeRootResolver } from './knowledge-root'
 import { createRepositories } from './repositories'
 import { createServices } from './services'
+import { createWorkflowServices } from './workflows'
 
 /** Builds, in a fixed order and without waiting, all that start-up needs before it can serve a page. */
 export function createAppBootstrapContext(): AppBootstrapContext {
@@ -51,6 +53,7 @@ export function createAppBootstrapContext(): AppBootstrapContext {
       ),
     )
     configureSourceApplicationPort(new SqliteSourceStore(databaseRuntime, fileAssetService))
+    installKnowledgeRootResolver(databaseRuntime, storage)
     configureAppStateStore(new SqliteAppStateStore(databaseRuntime))
     configureStructuredStateStore(new SqliteStructuredStateStore(databaseRuntime))
     configureSessionStateStore(new SqliteSessionStateStore(databaseRuntime))
@@ -69,7 +72,8 @@ export function createAppBootstrapContext(): AppBootstrapContext {
       publishOutboxEvent(databaseRuntime, infrastructure.eventBus, event),
     )
     const services = createServices(repositories, infrastructure, storage)
-    return { databaseRuntime, fileAssetService, outboxDispatcher, ...infrastructure, ...services }
+    const workflows = createWorkflowServices(databaseRuntime, repositories, services)
+    return { databaseRuntime, fileAssetService, outboxDispatcher, ...infrastructure, ...services, ...workflows }
   } catch (error) {
     closeAfterFailure(databaseRuntime)
     throw error

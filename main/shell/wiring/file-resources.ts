@@ -47,7 +47,7 @@ export function createFileResourceHooks(
 
 function createOriginResolvers(
   content: WorkspaceContentSessionService,
-  { workspaceSessionService: partners }: PartnerServices,
+  { workspaceSessionService: partners, knowledgeLibrary }: PartnerServices,
   sessions: SessionManager,
 ): FileResourceOriginResolvers {
   function findContentFile(workspaceId: string, reference: StoredFileReference) {
@@ -60,6 +60,7 @@ function createOriginResolvers(
   return {
     resolveSessionUpload: sessions.findSessionAttachment,
     resolveMaterial: partners.getMaterial,
+    resolveKnowledgeSource: knowledgeLibrary.resolveKnowledgeSourceOriginal,
     resolveArtifact: (workspaceId, artifactId) => findContentFile(workspaceId, { kind: 'delivery', artifactId }),
     resolveDerived: (derivedFileId, { workspaceId }) =>
       findContentFile(workspaceId, { kind: 'candidate', derivedFileId }),

@@ -5,11 +5,13 @@ import { createAiSessionService } from '../../partners/facade/create-ai-session-
 import { createSourceScopeGateway } from '../../partners/facade/source-scope'
 import { createWorkspaceSessionService } from '../../partners/profile/create-workspace-session-service'
 import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
+import { DigitalHumanTemplateService } from '../../role-templates/template-service'
 import type { SessionManager } from '../../sessions/session-manager'
 import { runtimeResourcesRoot } from '../../store/resources'
 import { timeSlices } from '../../store/time-slices'
 import type { AppBootstrapContext, PartnerServices } from './context'
 import { createDigitalHumanRuntime, pythonDefaults } from './digital-human-runtime'
+import { createKnowledgeLibrary } from './knowledge'
 import { resolveWorkspaceCodeByRoot } from './workspace-code'
 
 /** The partners, and what they need of each other: sessions, roles, profiles and small agents. */
@@ -44,17 +46,37 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
     workspaces,
     agents: runnableAgentService,
     sessions: aiSessionService,
+    ensurePartnerRuntime: wkpCode => digitalHumanTemplateService.ensurePartnerRuntime(wkpCode),
     runtimeHome: runtimeService.runtimeHome,
     pythonDefaults: pythonDefaults(),
   })
   aiSessionService.setProductTaskWorkspaceGateway(workspaceSessionService)
   aiSessionService.setSourceScopeGateway(createSourceScopeGateway(findPartnerCode, workspaceSessionService))
-  return { aiSessionService, runnableAgentService, digitalHumanRuntimeService, workspaceSessionService }
+  const knowledgeLibrary = createKnowledgeLibrary(context, { workspaceSessionService, digitalHumanRuntimeService })
+  const digitalHumanTemplateService: DigitalHumanTemplateService = new DigitalHumanTemplateService({
+    partners: workspaceSessionService,
+    agents: runnableAgentService,
+    scheduledTasks: context.scheduledTaskService,
+    knowledge: knowledgeLibrary,
+    files,
+    auditLog: runtimeService.auditLog,
+    pythonRef: runtimeService.pythonEnvironment.defaultRef(),
+  })
+  return {
+    aiSessionService,
+    runnableAgentService,
+    digitalHumanRuntimeService,
+    workspaceSessionService,
+    knowledgeLibrary,
+    digitalHumanTemplateService,
+  }
 }
 
 /** Open conversations go on with the apps that they know, and say that there are newer ones. */
-export function followAppChanges({ workspaceService }: AppBootstrapContext, sessions: SessionManager): void {
-  workspaceService.on('workspaceAppsChanged', async ({ revisions, reason }) => {
+export function followAppChanges(context: AppBootstrapContext, sessions: SessionManager): void {
+  context.workspaceService.on('workspaceAppsChanged', async ({ wkpCodes, revisions, reason }) => {
+    for (const wkpCode of wkpCodes) context.appCatalogService.clearCache(wkpCode)
+    log.info('[native-app-router] workspace APP catalog changed; router caches invalidated', { wkpCodes, revisions })
     try {
       const pause = timeSlices()
       for (const [wkpCode, change] of Object.entries(revisions)) {

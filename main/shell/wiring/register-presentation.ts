@@ -4,24 +4,27 @@ import { getCurrentAuthProfile } from '../../account/current-profile'
 import { RememberedPassword } from '../../account/remembered-password'
 import { addSessionEventObserver } from '../../desktop/session-event-bridge'
 import { registerAuthIpc } from '../../ipc/account/auth-ipc'
-import type { UnattendedWork } from '../../ipc/account/signed-in-gate'
 import { registerAiDialogIpc, registerAiSessionIpc } from '../../ipc/ai-session-ipc'
 import { registerAssetIpc } from '../../ipc/apps/asset-ipc'
 import { registerBrowserIpc } from '../../ipc/apps/browser-ipc'
 import { registerDialogIpc } from '../../ipc/apps/dialog-ipc'
+import { registerManifestCheckIpc } from '../../ipc/apps/manifest-check'
 import { registerQueueIpc } from '../../ipc/apps/queue-ipc'
 import { registerRunControlIpc } from '../../ipc/apps/run-control-ipc'
 import { registerRunLogIpc } from '../../ipc/apps/run-log-ipc'
 import { registerScheduledTaskIpc } from '../../ipc/apps/scheduled-task-ipc'
 import { registerAppRunParamsIpc, registerSchemaIpc } from '../../ipc/apps/schema-ipc'
-import { type CliConnectors, registerCliConnectorIpc } from '../../ipc/cli-connector-ipc'
+import { registerCliConnectorIpc } from '../../ipc/cli-connector-ipc'
 import { registerWorkspaceContentIpc } from '../../ipc/content/content-ipc'
-import { registerDigitalHumanRuntimeIpc } from '../../ipc/digital-human-ipc'
+import { registerDigitalHumanRuntimeIpc, registerDigitalHumanTemplateIpc } from '../../ipc/digital-human-ipc'
 import { registerFileIpc } from '../../ipc/files/file-ipc'
 import { registerAiPlatformIpc } from '../../ipc/files/platform-ipc'
 import { registerLegacyMainWindowIpc, registerMainIpc } from '../../ipc/main-window-ipc'
+import { registerChannelIpc } from '../../ipc/partners/channel-ipc'
+import { registerKnowledgeIpc } from '../../ipc/partners/knowledge-ipc'
 import { registerMaterialIpc } from '../../ipc/partners/material-ipc'
 import { registerRunnableAgentIpc } from '../../ipc/partners/runnable-agent-ipc'
+import { registerWorkspaceTaskTrackingIpc } from '../../ipc/partners/task-tracking-ipc'
 import { registerWorkspaceSessionIpc } from '../../ipc/partners/workspace-session-ipc'
 import { registerSettingsIpc } from '../../ipc/system/settings-ipc'
 import { registerSocketIpc } from '../../ipc/system/socket-ipc'
@@ -29,33 +32,22 @@ import { registerTabsBrowserIpc } from '../../ipc/system/tabs-browser-ipc'
 import { registerUpdaterIpc } from '../../ipc/system/updater-ipc'
 import { registerUtilityIpc } from '../../ipc/system/utility-ipc'
 import { registerWorkspaceIpc } from '../../ipc/system/workspace-ipc'
+import { registerWorkflowIpc } from '../../ipc/workflow-ipc'
 import { registerWorkspaceBridgeIpc } from '../../ipc/workspace-bridge-ipc'
 import { log } from '../../logging/product-log'
 import type { AppBootstrapContext, LateServices } from './context'
 
-/** The services behind the channels, by their names in the context. */
-export interface PresentationServices extends LateServices {
-  cliConnectorService: CliConnectors
-
-  gatewayService: NonNullable<UnattendedWork['gateway']>
-}
-
-export type PresentationContext = AppBootstrapContext & Partial<PresentationServices>
-
 interface Step {
   /** Without one of these services the step is left out, and its channels have no handler. */
   needs: readonly string[]
-  register?: (context: PresentationContext) => void
+  register: (context: AppBootstrapContext) => void
 }
 
-const step = <Name extends keyof PresentationServices>(
+const step = <Name extends keyof LateServices>(
   needs: readonly Name[],
-  register: (context: PresentationContext & Pick<PresentationServices, Name>) => void,
+  register: (context: AppBootstrapContext & Pick<LateServices, Name>) => void,
   // `registerPresentation` looks for the services before it calls.
 ): Step => ({ needs, register: register as Step['register'] })
-
-/** Channels whose handlers come with their service. */
-const later = (service: string): Step => ({ needs: [service] })
 
 // The order is fixed. The window is created in the middle, and its page asks only after everything is in place,
 // since nothing here waits.
@@ -85,6 +77,7 @@ const STEPS: readonly Step[] = [
   step([], ({ workspaceService }) => registerWorkspaceIpc(workspaceService)),
   step([], ({ runLogService }) => registerRunLogIpc(runLogService)),
   step([], ({ schemaService }) => registerSchemaIpc(schemaService)),
+  step([], registerManifestCheckIpc),
   step([], ({ appRunParamsService }) => registerAppRunParamsIpc(appRunParamsService)),
   step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
   step([], ({ executionService }) => registerQueueIpc(executionService)),
@@ -95,7 +88,9 @@ const STEPS: readonly Step[] = [
   step([], ({ playwrightService }) => registerBrowserIpc(playwrightService)),
   step([], ({ socketService }) => registerSocketIpc(socketService)),
   step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
-  later('workflowService'),
+  step([], ({ workflowService, workspaceBridgeService }) =>
+    registerWorkflowIpc(workflowService, workspaceBridgeService),
+  ),
   step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
   step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
   step([], registerAiDialogIpc),
@@ -120,11 +115,15 @@ const STEPS: readonly Step[] = [
   step(['workspaceSessionService'], ({ workspaceSessionService }) =>
     registerWorkspaceSessionIpc(workspaceSessionService),
   ),
-  later('gatewayService'),
-  later('knowledgeLibrary'),
+  step(['gatewayService'], ({ gatewayService }) => registerChannelIpc(gatewayService)),
+  step(['knowledgeLibrary'], ({ knowledgeLibrary }) => registerKnowledgeIpc(knowledgeLibrary)),
   step(['workspaceSessionService'], ({ workspaceSessionService }) => registerMaterialIpc(workspaceSessionService)),
-  later('workspaceTaskTrackingService'),
-  later('digitalHumanTemplateService'),
+  step(['workspaceTaskTrackingService'], ({ workspaceTaskTrackingService }) =>
+    registerWorkspaceTaskTrackingIpc(workspaceTaskTrackingService),
+  ),
+  step(['digitalHumanTemplateService'], ({ digitalHumanTemplateService }) =>
+    registerDigitalHumanTemplateIpc(digitalHumanTemplateService),
+  ),
   step(['digitalHumanRuntimeService'], ({ digitalHumanRuntimeService }) =>
     registerDigitalHumanRuntimeIpc(digitalHumanRuntimeService),
   ),
@@ -139,11 +138,11 @@ const STEPS: readonly Step[] = [
 ]
 
 /** Opens the door to the pages. */
-export function registerPresentation(context: PresentationContext): void {
+export function registerPresentation(context: AppBootstrapContext): void {
   const missing = new Set<string>()
   for (const { needs, register } of STEPS) {
-    const absent = register ? needs.filter(name => !Reflect.get(context, name)) : needs
-    if (absent.length === 0) register?.(context)
+    const absent = needs.filter(name => !Reflect.get(context, name))
+    if (absent.length === 0) register(context)
     for (const name of absent) missing.add(name)
   }
   if (missing.size > 0) log.warn('[presentation] channels without a handler, missing:', [...missing].join(', '))

@@ -1,4 +1,4 @@
-import { appToolsetRevision } from '../../apps/workspaces/toolset-revision'
+import type { WorkspaceTaskTrackingService } from '../../partners/tasks/workspace-task-tracking-service'
 import type { SessionIdentity, SessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
 import { AppStorageInitializer, getAppStorageLayout } from '../../store/storage-layout'
 import { isProductDigitalHumanContext } from '../../tools/workspace-server/workspace-tool-server'
@@ -7,11 +7,21 @@ import { resolveWorkspaceCode } from './workspace-code'
 
 /** How sessions reach the services around them. What isn't here keeps the harmless default of the sessions. */
 export function createSessionRuntimeHooks(
-  { workspaceBridgeService }: AppBootstrapContext,
-  { digitalHumanRuntimeService: runtime, workspaceSessionService: partners }: PartnerServices,
+  { workspaceBridgeService, appCatalogService }: AppBootstrapContext,
+  {
+    digitalHumanRuntimeService: runtime,
+    workspaceSessionService: partners,
+    digitalHumanTemplateService: roles,
+  }: PartnerServices,
+  tasks: Pick<WorkspaceTaskTrackingService, 'buildTaskContextSummary'>,
 ): Partial<SessionRuntimeHooks> {
   const { runtimeService } = runtime
   const storage = new AppStorageInitializer(getAppStorageLayout())
+  const ensureRole = (code: string | undefined) => {
+    if (!code) return
+    roles.ensureWorkspaceSkillAssets(code)
+    roles.ensurePartnerRuntime(code)
+  }
   return {
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),
 
@@ -19,25 +29,21 @@ export function createSessionRuntimeHooks(
       const { workspaceRootPath } = session
       storage.ensureWorkspaceRoot(workspaceRootPath)
       if (!isProductDigitalHumanContext(session)) return undefined
-      const hadRole = partners.findRuntimeTemplateInstall(workspaceRootPath) !== null
-      const ensured = runtime.ensureSession(runtimeSession(session))
-      const code = resolveWorkspaceCode(workspaceBridgeService, session)
-      // The first conversation gives a partner its role, which begins with the agents that the partner has by then.
-      if (code && !hadRole) {
-        partners.syncRuntimeRoleAgentScopeForWorkspace(code, partners.get(code).enabledAgentSlugs)
-      }
-      return ensured
+      ensureRole(resolveWorkspaceCode(workspaceBridgeService, session))
+      return runtime.ensureSession(runtimeSession(session))
     },
     prepareTurnRuntimePolicy(turn) {
       const code = resolveWorkspaceCode(workspaceBridgeService, turn)
       if (!code && !isProductDigitalHumanContext(turn)) return undefined
+      ensureRole(code)
       const extraPromptSections = code
         ? partners.getRuntimePromptExtraSections(code, turn.systemPromptAppendOverride)
         : []
+      const snapshot = code && tasks.buildTaskContextSummary(code, turn.sessionId)
       return runtime.prepareTurnPromptPolicy({
         ...runtimeSession(turn),
         userMessage: turn.message,
-        extraPromptSections,
+        extraPromptSections: snapshot ? [...extraPromptSections, snapshot] : extraPromptSections,
       })
     },
     writeRuntimeMemory(memory) {
@@ -46,7 +52,7 @@ export function createSessionRuntimeHooks(
       return runtimeService.writeRuntimeMemory({ sessionId, kind, content, confidence })
     },
     getAppToolsetRevision({ businessWorkspaceCode: code }) {
-      return code && appToolsetRevision(workspaceBridgeService.getWorkspaceDetail(code)?.apps ?? [])
+      return code && appCatalogService.getWorkspaceRevision(code)
     },
   }
 }

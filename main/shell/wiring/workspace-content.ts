@@ -26,7 +26,6 @@ const localPrincipalId = () => resolveLocalPrincipalId(getCurrentAuthProfile())
 
 export const contentHooks = (content: WorkspaceContentSessionService): Partial<SessionRuntimeHooks> => ({
   applyExecutionOutputs: outputs => content.applyExecutionOutputs({ ...outputs, principalId: localPrincipalId() }),
-  beginPersistentContentTurn: content.beginPersistentContentTurn,
   finishPersistentContentTurn: content.finishPersistentContentTurn,
 })
 

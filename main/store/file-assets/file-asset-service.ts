@@ -136,14 +136,18 @@ export class FileAssetService {
       throw new Error(`Managed file does not exist: ${storageArea}/${place.relativePath}`)
     }
     ensureSafeExistingPath(place)
-    const digest = digestOfFile(place.path)
-    const assetId = this.database.transaction(connection => {
+    return this.get(this.registerDigested({ storageArea, relativePath, mimeType, id }, digestOfFile(place.path)))
+  }
+
+  /** The same for a file that the caller has found and read itself. Touches no disk, and gives the asset's id. */
+  registerDigested({ storageArea, relativePath, mimeType, id }: AssetPlace, digest: ContentDigest): string {
+    const place = resolveManagedPath(this.layout, storageArea, relativePath)
+    return this.database.transaction(connection => {
       const registered = findAssetRowAt(connection, place.storageArea, place.relativePath)
       const assetId = this.freeId(registered?.id ?? id)
       saveAssetRow(connection, assetId, place, { mimeType, status: 'available', digest })
       return assetId
     })
-    return this.get(assetId)
   }
 
   get(id: string): FileAsset {

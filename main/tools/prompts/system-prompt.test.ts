@@ -71,7 +71,7 @@ describe('the main prompt', () => {
     const root = '/home/ann/$& %YEAR% {{name}}'
     expect(getDrellisAssistantPrompt({ offeredTools, workspaceRootPath: root })).toContain(`\`${root}/agents/{slug}/\``)
     const prompt = getDrellisAssistantPrompt({ offeredTools })
-    expect(prompt).toContain('`{workspace-root}/knowledge/`')
+    expect(prompt).toContain('`{workspace-root}/agents/{slug}/`')
     expect(prompt).not.toMatch(/%[A-Z_]+%|\{\{|\n\n\n/)
   })
 

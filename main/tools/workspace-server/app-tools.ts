@@ -96,7 +96,9 @@ export const workflowTools = (context: WorkspaceToolContext): WorkspaceTool[] =>
       idempotencyKey: z
         .string()
         .optional()
-        .describe('Starting again with the same key returns the earlier run (default: the plan id)'),
+        .describe(
+          'Starting again with the same key returns the earlier run, even one that has ended. Without a key a new run starts, unless one of this plan is still running.',
+        ),
     }),
     callbacks => callbacks.workflowStart,
   ),

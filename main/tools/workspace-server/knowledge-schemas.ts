@@ -50,3 +50,18 @@ export const knowledgeIngestSchema = z.object({
   keywords: texts.optional().describe('Optional weak free-form ranking keywords. Not used for authorization.'),
   permissionTags: texts.optional().describe('Optional access-control tags kept separate from business tags.'),
 })
+
+export const knowledgeLintSchema = z.object({
+  fix: z.boolean().optional().describe('Rebuild the deterministic index files and create missing folders.'),
+})
+
+export const knowledgeQuerySchema = z.object({
+  question: z.string().describe('A few key words, the most telling first.'),
+  scope: z.string().optional().describe('Optional path, tag, page, source, or keyword that narrows the search.'),
+  sourceIds: texts.optional().describe('Search only these sources.'),
+  pageIds: texts.optional().describe('Search only these pages.'),
+  labels: texts.optional().describe('Search only what has all of these labels.'),
+  tags: knowledgeTagsSchema.optional().describe('Search only what has all of these tags.'),
+  explain: z.boolean().optional().describe('Add retrieval diagnostics.'),
+  limit: z.number().optional().describe('Max matches to return: 5 unless given, at most 10.'),
+})

@@ -133,7 +133,9 @@ const scheduledTaskRun = (context: WorkspaceToolContext) =>
     'scheduled_task_run',
     [
       'Load one recurring task for immediate execution in this conversation, without changing its schedule.',
+      'Confirm with the user first.',
       'Afterwards follow the returned prompt, or call the matching app tool with the returned parameters, in this session; claim nothing before that has finished.',
+      'A stored password comes as a placeholder: pass it on unchanged.',
       NEVER_SHOW_THE_ID,
     ],
     z.object({ taskId }),

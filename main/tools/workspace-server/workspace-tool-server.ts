@@ -1,9 +1,11 @@
+import { DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG } from '../../../common/digital-humans/tool-scope'
 import { createToolServer } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { log } from '../../logging/product-log'
 import { appCatalogTool, dynamicAppTool, runnableAgentTool, workflowTools } from './app-tools'
 import { contentTools, presentFilesTool } from './content-tools'
+import { knowledgeQueryTool, knowledgeUpkeepTools } from './knowledge-tools'
 import { materialTools } from './material-tools'
 import { memoryTools } from './memory-tools'
 import { scheduleTools } from './schedule-tools'
@@ -39,6 +41,7 @@ function allowedTools(context: WorkspaceToolContext, apps: readonly AppToolSpec[
   const { runtimeScope: scope, systemPromptPreset } = context
   const isDigitalHuman = isProductDigitalHumanContext(context)
   const hasApps = scope ? scope.apps.length > 0 : !isDigitalHuman
+  const hasKnowledge = scope ? scope.sources.includes(DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG) : !isDigitalHuman
   return [
     ...(canDeliverFiles(systemPromptPreset) ? [presentFilesTool(context)] : []),
     ...(systemPromptPreset === 'mini' ? [] : contentTools(context)),
@@ -49,6 +52,8 @@ function allowedTools(context: WorkspaceToolContext, apps: readonly AppToolSpec[
     ...(scope?.agents.length ? [runnableAgentTool(context)] : []),
     ...(isDigitalHuman ? taskTools(context) : []),
     ...(scope?.features?.materialLibrary === true ? materialTools(context) : []),
+    ...(scope || isDigitalHuman ? [] : knowledgeUpkeepTools(context)),
+    ...(hasKnowledge ? [knowledgeQueryTool(context)] : []),
     ...(scope?.roleInstanceId ? memoryTools(context) : []),
     ...(isDigitalHuman ? [userProfileTool(context)] : []),
   ]

@@ -1,21 +1,25 @@
 import { join } from 'node:path'
 import type { ScriptedRequest } from '../../agent-program/testing/scripted-request'
-import type { ApiTool } from '../../agent-sdk/messages-api'
+import { APP_SKILLS, tellOfResult } from './apps-and-schedules'
+import { callTool, hasWorked, offers, outcome, purposeFields, REMINDER, type Turn } from './call-tool'
 import introduction from './introduction.md'
 import longAnswer from './long-answer.md'
-import type { PracticeAnswer, PracticeReply } from './practice-reply'
+import type { PracticeReply } from './practice-reply'
 import { bringsNewFile, filesOf, tellOfFiles } from './read-files'
-import { type CurrentTurn, currentTurn } from './request-words'
+import { currentTurn } from './request-words'
+import { chosenSkill, tellRole, useSkill } from './role-and-skills'
 import sample from './sample.md'
 import { sampleValue } from './sample-value'
+import { asksKnowledge, searchKnowledge } from './search-knowledge'
 import { shortAnswer } from './short-answer'
-
-interface Turn extends CurrentTurn {
-  tools: readonly ApiTool[]
-}
 
 /** What the model can do, by words of the user. The first that fits counts. */
 const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
+  ...APP_SKILLS,
+  // First, since the task's title follows, and may hold any of the other words.
+  { words: /继续任务/, reply: turn => callTool(turn, /task_list$/, {}, '我先看看这个任务。', '查看任务') },
+  { words: /你是谁|\bwho are you\b/i, reply: ({ system }) => tellRole(system) },
+  { words: /使用技能/, reply: useSkill },
   { words: /排版|表格|公式|流程图|示例|markdown/i, reply: () => ({ text: sample }) },
   { words: /报.?错|出错|错误|\berror\b/i, reply: fail },
   { words: /慢|长篇|\bslow/i, reply: () => ({ text: longAnswer, pace: 120 }) },
@@ -28,15 +32,13 @@ const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
   { words: /文件|笔记|文档|\bfile\b/i, reply: writeFile },
 ]
 
-const REMINDER = '（我是内置的练习模型，没有智能。说“你好”可以看到我会做什么，以及怎样接入真实的模型。）'
-
 export function chooseReply(request: ScriptedRequest, settingsFile: string): PracticeReply {
   const { tools = [], messages } = request.body
   const forced = tools.find(tool => tool.name === request.forcedTool)
   if (forced) return { json: Object(sampleValue(forced.input_schema)) }
   if (tools.length === 0) return { text: shortAnswer(request.lastText) }
 
-  const turn: Turn = { ...currentTurn(messages), tools }
+  const turn: Turn = { ...currentTurn(messages), tools, system: request.system }
   const skill = chooseSkill(turn)
   const thinking =
     request.body.thinking?.type === 'enabled' && turn.step === 0 ? '在这句话里找一找我认识的词。' : undefined
@@ -55,6 +57,8 @@ export function chooseReply(request: ScriptedRequest, settingsFile: string): Pra
 
 /** A new file comes before all words. The files of an earlier message come after them. */
 function chooseSkill(turn: Turn): { reply(turn: Turn): PracticeReply } | undefined {
+  // A result holds words such as "工作流", which would start the next run for ever.
+  if (turn.runResult) return { reply: tellOfResult }
   const files = filesOf(turn)
   const reply = () =>
     tellOfFiles(turn, files, (name, input, purpose) => {
@@ -64,9 +68,19 @@ function chooseSkill(turn: Turn): { reply(turn: Turn): PracticeReply } | undefin
   // Without copies, the program has understood the words as a question about the file.
   const isQuery = files.some(({ resource }) => !resource.inputPath)
   if (isQuery || bringsNewFile(files, turn.earlier)) return { reply }
+  // A question to the knowledge base may hold any of the words below.
+  if (asksKnowledge(turn)) return { reply: queryKnowledge }
+  // So may the name of a chosen skill, and the message that comes with it.
+  if (chosenSkill(turn)) return { reply: useSkill }
   const skill = SKILLS.find(({ words }) => words.test(turn.words))
   return skill ?? (files.length > 0 && !isGreeting(turn.words) ? { reply } : undefined)
 }
+
+const queryKnowledge = (turn: Turn): PracticeReply =>
+  searchKnowledge(turn, question => {
+    const tool = turn.tools.find(({ name }) => name.endsWith('knowledge_query'))
+    return tool && { name: tool.name, input: { ...purposeFields(tool, '查本地知识库'), question } }
+  })
 
 const introduce = (settingsFile: string): string => introduction.replace('{{SETTINGS_FILE}}', settingsFile)
 
@@ -82,40 +96,9 @@ function fail(): PracticeReply {
   return { status: 400, error: '这是练习模型按您的要求给出的错误，没有真的出问题。再发一条消息就可以继续。' }
 }
 
-/** Calls a tool at the first step and tells afterwards what came of it. */
-function callTool(
-  turn: Turn,
-  name: RegExp,
-  input: Record<string, unknown>,
-  before: string,
-  purpose: string,
-): PracticeAnswer {
-  if (turn.step > 0) return { text: outcome(turn) }
-  const tool = turn.tools.find(offered => name.test(offered.name))
-  if (!tool) return { text: `这次对话没有给我需要的工具，所以做不到。\n\n${REMINDER}` }
-  return { text: before, tools: [{ name: tool.name, input: { ...purposeFields(tool, purpose), ...input } }] }
-}
-
-/** Some tools ask what a call is for. */
-const purposeFields = ({ input_schema: { properties } }: ApiTool, purpose: string): Record<string, string> =>
-  typeof properties === 'object' && properties !== null && '_intent' in properties
-    ? { _displayName: purpose, _intent: `练习：${purpose}` }
-    : {}
-
-const hasWorked = ({ step, results }: Turn): boolean =>
-  step > 0 && results.length > 0 && !results.some(({ isError }) => isError)
-
-function outcome({ results }: Turn): string {
-  const said = results.map(({ text }) => text.trim().slice(0, 1_500)).join('\n') || '（没有输出）'
-  const intro = results.some(({ isError }) => isError) ? '没有成功。工具是这样说的：' : '完成了。工具的回复是：'
-  return `${intro}\n\n\`\`\`text\n${said.replaceAll('```', "'''")}\n\`\`\``
-}
-
 const PATH_IN_WORDS = /(?:~|[A-Za-z]:)?[\\/][^\s"'“”`，。；]*\.\w+/
 
 const PRESENT_FILES = /present_files$/
-
-const offers = ({ tools }: Turn, name: RegExp): boolean => tools.some(tool => name.test(tool.name))
 
 function drawPictures(turn: Turn): PracticeReply {
   if (hasWorked(turn)) return { text: '两张图片都生成好了，可以在工作区查看。' }

@@ -26,6 +26,8 @@ it.each([
   ['问我一个问题', { tools: [{ name: 'mcp__session__ask_user' }] }],
   ['做一个计划', { tools: [{ name: 'Write', input: { file_path: '/plans/练习计划.md' } }] }],
   ['计划已批准，请执行。', { tools: [{ name: 'TodoWrite' }] }],
+  ['使用技能', { text: expect.stringContaining('还没有技能') }],
+  ['你是谁', { text: expect.stringContaining('还没有角色设定') }],
   ['报个错', { status: 400 }],
   ['看看排版', { text: expect.stringContaining('```mermaid') }],
   ['天气怎么样', { text: expect.stringContaining('练习模型') }],

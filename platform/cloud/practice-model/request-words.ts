@@ -26,9 +26,13 @@ const withoutContext = (text: string): string =>
 
 const wordsOf = (message: ApiMessage): string => (message.role === 'user' ? withoutContext(textOfMessage(message)) : '')
 
-/** A message may be nothing but files. */
+const RUN_RESULT = /^<(workspace_(?:app_run|workflow)_result) [\s\S]*?^<\/\1>/m
+
+/** A message may be nothing but files, or the result of a run. */
 const beginsTurn = (message: ApiMessage): boolean =>
-  wordsOf(message) !== '' || (message.role === 'user' && textOfMessage(message).includes('<file-resources>'))
+  wordsOf(message) !== '' ||
+  (message.role === 'user' &&
+    (textOfMessage(message).includes('<file-resources>') || RUN_RESULT.test(textOfMessage(message))))
 
 export interface ToolResult {
   text: string
@@ -40,6 +44,8 @@ export interface CurrentTurn {
   words: string
   /** All of that message, with what the program told about folders and tools. */
   context: string
+  /** The block in which the program tells how an app or a workflow has ended. */
+  runResult?: string
   /** How many answers with tool calls the turn already has. */
   step: number
   /** What the tools of the last step said. */
@@ -63,6 +69,7 @@ export function currentTurn(messages: readonly ApiMessage[]): CurrentTurn {
   return {
     words: message ? wordsOf(message) : '',
     context: message ? textOfMessage(message) : '',
+    runResult: message && RUN_RESULT.exec(textOfMessage(message))?.[0],
     step: messages.slice(start + 1).filter(({ role }) => role === 'assistant').length,
     results: steps.at(-1) ?? [],
     steps,

@@ -46,7 +46,7 @@ export class Apps {
   release(account: Account, given: AppInfo): CloudAppRow {
     const appCode = given.appCode || `app_${randomBytes(8).toString('hex')}`
     if (this.storeApps.some(({ info }) => info.appCode === appCode)) {
-      throw new Refusal('应用商店的应用不能修改，请另存为新应用。')
+      throw new Refusal('应用商店的应用不能修改，请创建一个自己的应用。')
     }
     const info = JSON.stringify({ ...given, appCode })
     const now = Date.now()

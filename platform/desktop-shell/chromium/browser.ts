@@ -15,6 +15,7 @@ export interface Target {
 
 interface TargetInfo {
   targetId: string
+  type: string
   url: string
   openerId?: string
 }
@@ -39,6 +40,7 @@ export class Browser {
   private readonly startFailed = createShellEvent<ChromiumEnd>()
   private openings = 0
   private headless = false
+  private hasAnswered = false
   private closing = false
 
   readonly onProcessGone = this.processGone.event
@@ -62,6 +64,20 @@ export class Browser {
     if (this.headless) await devtools.send('Target.createTarget', { url: address, newWindow: true, ...size })
     else await openAppWindow(address)
     return target
+  }
+
+  /** A page without any window. */
+  async openUnseen(): Promise<Target> {
+    const { devtools, ended } = await this.start()
+    const hidden = { url: 'about:blank', hidden: true, background: true }
+    const { targetId } = await devtools.send<{ targetId: string }>('Target.createTarget', hidden)
+    const { sessionId } = await devtools.send<{ sessionId: string }>('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    })
+    // Nobody but us can close it.
+    const gone = ended.then(ignoreEnd)
+    return { id: targetId, browser: devtools, session: devtools.session(sessionId), gone }
   }
 
   /** Ends Chromium once it has stored what the pages wrote. */
@@ -99,7 +115,6 @@ export class Browser {
 
   private watch(chromium: Chromium): void {
     const { devtools } = chromium
-    let answered = false
     devtools.on<{ sessionId: string; targetInfo: TargetInfo }>('Target.attachedToTarget', event =>
       this.receive(devtools.session(event.sessionId), event.sessionId, event.targetInfo, devtools),
     )
@@ -109,13 +124,14 @@ export class Browser {
       if (gone) this.processGone.fire(gone)
     })
     void chromium.ended.then(end => {
+      const hadPages = this.leaving.size + this.expected.size > 0
       this.running = undefined
       this.startWindow = undefined
       for (const { reject } of this.expected.values()) reject(new Error('Chromium has ended.'))
       this.expected.clear()
       for (const leave of [...this.leaving.values()]) leave()
       if (this.closing) return
-      if (answered) this.processGone.fire({ type: 'Browser', reason: 'crashed', exitCode: end.exitCode ?? -1 })
+      if (this.hasAnswered) this.processGone.fire(describeEnd(end, hadPages))
       else this.startFailed.fire(end)
     })
 
@@ -125,12 +141,14 @@ export class Browser {
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: pages }
     devtools.send('Target.setAutoAttach', attach).catch(ignoreEnd)
     devtools.send<{ product: string }>('Browser.getVersion').then(version => {
-      answered = true
+      this.hasAnswered = true
       this.product = version.product
     }, ignoreEnd)
   }
 
   private receive(session: DevToolsSession, sessionId: string, info: TargetInfo, browser: DevToolsSession): void {
+    // An unseen page, to which we have attached ourselves.
+    if (info.type !== 'page') return
     const expected = this.expected.get(info.url)
     if (!expected && (info.openerId || info.url.startsWith('chrome:'))) {
       // A page or a browser shortcut opened a window. It ends before it loads anything.
@@ -153,4 +171,10 @@ export class Browser {
     })
     expected.resolve({ id: info.targetId, browser, session, gone })
   }
+}
+
+/** Told to end by a signal, Chromium also answers with code 0; only after its last window is that its own end. */
+function describeEnd({ exitCode, signal, lastLines }: ChromiumEnd, hadPages: boolean): ProcessGone {
+  const reason = exitCode ? 'crashed' : signal || hadPages ? 'killed' : 'clean-exit'
+  return { type: 'Browser', reason, exitCode: exitCode ?? -1, detail: [signal ?? [], lastLines].flat().join('\n') }
 }

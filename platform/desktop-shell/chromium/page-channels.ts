@@ -9,6 +9,7 @@ import { PageLink } from './page-link'
 export class PageChannels implements ShellChannels {
   private readonly handlers = new Map<string, ChannelHandler>()
   private readonly pages = new Map<string, { page: ShellPage; link: PageLink }>()
+  private readonly closing = new Set<Promise<void>>()
 
   handle(channel: string, handler: ChannelHandler): void {
     if (this.handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`)
@@ -17,6 +18,10 @@ export class PageChannels implements ShellChannels {
 
   removeHandler(channel: string): void {
     this.handlers.delete(channel)
+  }
+
+  async drain(): Promise<void> {
+    await Promise.all(this.closing)
   }
 
   /** Lets a page connect. The key belongs into its bridge script and nowhere else. */
@@ -28,8 +33,11 @@ export class PageChannels implements ShellChannels {
   }
 
   dismiss(key: string): void {
-    this.pages.get(key)?.link.close()
+    const link = this.pages.get(key)?.link
+    if (!link) return
     this.pages.delete(key)
+    const closed = link.close().finally(() => this.closing.delete(closed))
+    this.closing.add(closed)
   }
 
   /** Any program on this computer reaches the port; only our own pages have key and origin. */

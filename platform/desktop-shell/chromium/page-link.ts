@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { WebSocket } from 'ws'
 import { errorText } from '../../../common/error-text'
 import type { ToPage } from '../page-messages'
@@ -11,12 +12,17 @@ interface Unsent {
 
 /** More than that is only held back for a page that no longer lives. */
 const MOST_UNSENT = 10_000
+/** A request that runs longer than that is work of its own, and no last word of a closing page. */
+const RECENT_MS = 2_000
+const LONGEST_CLOSING_MS = 5_000
 
 /** The main process's end of one page's connection. What can't be sent now waits for the page's next connection. */
 export class PageLink {
   private socket: WebSocket | undefined
   private documentId = ''
   private readonly running = new Set<number>()
+  /** Requests at work, with or without an answer to send, and when each began. */
+  private readonly work = new Map<Promise<unknown>, number>()
   private unsent: Unsent[] = []
 
   /** A new connection, of the same document or of the one that took its place. */
@@ -48,6 +54,12 @@ export class PageLink {
     this.send({ type: 'push', channel, args })
   }
 
+  /** Notes a request of the page, so that closing can wait for it. */
+  follow(outcome: Promise<unknown>): void {
+    const ended = outcome.catch(() => {}).finally(() => this.work.delete(ended))
+    this.work.set(ended, Date.now())
+  }
+
   /** Sends the outcome of a request, unless another document has taken the page meanwhile. */
   async answer(id: number, outcome: Promise<unknown>): Promise<void> {
     const { documentId } = this
@@ -65,8 +77,16 @@ export class PageLink {
     }
   }
 
-  close(): void {
-    this.socket?.terminate()
+  /** A closing page may still save something: it is heard until it hangs up, and what it asked is waited for. */
+  async close(): Promise<void> {
+    const { socket } = this
+    const since = Date.now() - RECENT_MS
+    const finish = async () => {
+      if (socket) await new Promise(resolve => socket.once('close', resolve))
+      await Promise.all([...this.work].filter(([, begunAt]) => begunAt >= since).map(([ended]) => ended))
+    }
+    await Promise.race([finish(), sleep(LONGEST_CLOSING_MS, undefined, { ref: false })])
+    socket?.terminate()
     this.unsent = []
   }
 

@@ -41,8 +41,8 @@ function serve(socket: WebSocket, link: PageLink, run: RunRequest): void {
       if (!message.success) return
       const { id, channel, args } = message.data
       const outcome = run(channel, args)
-      if (id === undefined) outcome.catch(() => {})
-      else void link.answer(id, outcome)
+      link.follow(outcome)
+      if (id !== undefined) void link.answer(id, outcome)
     })
   })
 }

@@ -39,7 +39,8 @@ export class ChromiumWindows implements ShellWindows {
 
   createView(options: PageOptions = {}): ShellView {
     const surroundings = { ...this.surroundings, askClose: undefined }
-    return new ChromiumView(this.keep(new ChromiumPage(++this.lastId, options, this.browser.open(), surroundings)))
+    const target = options.unseen ? this.browser.openUnseen() : this.browser.open()
+    return new ChromiumView(this.keep(new ChromiumPage(++this.lastId, options, target, surroundings)))
   }
 
   all = (): readonly ShellWindow[] => [...this.windows].filter(window => !window.isDestroyed())

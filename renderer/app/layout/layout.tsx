@@ -26,7 +26,7 @@ export function Layout() {
   useEffect(() => void content.current?.scrollTo(0, 0), [pathname])
 
   return (
-    <div className="flex h-screen flex-col overflow-hidden">
+    <div className="window-fill flex flex-col overflow-hidden">
       <header className="window-drag flex h-9 shrink-0 items-center gap-1 pl-2">
         {!isFlowEditor && (
           <IconButton

@@ -11,7 +11,7 @@ export function Login({ loginState }: { loginState: 'login' | 'register' }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each form begins in its first field.
   useEffect(() => form.current?.querySelector('input')?.focus(), [loginState])
   return (
-    <div className="flex h-screen flex-col overflow-hidden bg-background">
+    <div className="window-fill flex flex-col overflow-hidden bg-background">
       <AuthWindowHeader />
       <div className="flex min-h-0 flex-1 p-2">
         <section

@@ -4,15 +4,26 @@ import { chromeEnvironmentStore } from '../../shell/stores/chrome-environment-st
 import { usePageState } from '../../shell/stores/page-store'
 import { settingsStore } from '../../shell/stores/settings-store'
 import { Badge, Button, cn, EllipsisText, FormRow, Switch } from '../../ui'
+import { NO_TRAY_REASON } from '../window/frame'
 import { useChromeCheck } from '../window/use-chrome-check'
 
 export function SettingsSection() {
   const { minimize_to_tray, exit_show_toast } = usePageState(settingsStore, ({ settingData }) => settingData)
+  const hasTray = usePageState(settingsStore, state => state.hasTray)
   return (
     <div className="divide-y px-4">
       <ChromeRow />
-      <FormRow layout="beside" className="py-3.5" label="最小化到托盘" help="关闭窗口时最小化到系统托盘。">
-        <Switch checked={minimize_to_tray} onCheckedChange={checked => settingsStore.setMinimizeToTray(checked)} />
+      <FormRow
+        layout="beside"
+        className="py-3.5"
+        label="最小化到托盘"
+        help={hasTray ? '关闭窗口时最小化到系统托盘。' : NO_TRAY_REASON}
+      >
+        <Switch
+          checked={hasTray && minimize_to_tray}
+          disabled={!hasTray}
+          onCheckedChange={checked => settingsStore.setMinimizeToTray(checked)}
+        />
       </FormRow>
       {!isMac && (
         <FormRow layout="beside" className="py-3.5" label="退出确认提示" help="关闭应用前显示确认提示。">

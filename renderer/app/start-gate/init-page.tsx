@@ -29,7 +29,7 @@ export function InitPage() {
   }, [retry, navigate])
 
   return (
-    <div className="flex h-screen flex-col">
+    <div className="window-fill flex flex-col">
       <AuthWindowHeader />
       <main
         aria-live="polite"

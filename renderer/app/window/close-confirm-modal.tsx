@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { usePageState } from '../../shell/stores/page-store'
 import { settingsStore } from '../../shell/stores/settings-store'
 import { Button, Checkbox, Dialog, RadioGroup } from '../../ui'
+import { NO_TRAY_REASON } from './frame'
 import { operateWindow } from './window-controls'
 
 /** Asks what closing the window means. Each time it opens, it begins with what is stored. */
@@ -13,6 +14,7 @@ export function CloseConfirmModal() {
 const hide = () => settingsStore.setCloseConfirmModalVisible(false)
 
 function CloseQuestion() {
+  const hasTray = usePageState(settingsStore, state => state.hasTray)
   const [toTray, setToTray] = useState(settingsStore.state.settingData.minimize_to_tray)
   const [neverAgain, setNeverAgain] = useState(false)
   const [pending, setPending] = useState(false)
@@ -21,7 +23,7 @@ function CloseQuestion() {
     setPending(true)
     // The main process reads both settings when the window closes.
     await settingsStore.setExitShowToast(!neverAgain)
-    await settingsStore.setMinimizeToTray(toTray)
+    if (hasTray) await settingsStore.setMinimizeToTray(toTray)
     hide()
     await operateWindow('close')
   }
@@ -49,11 +51,11 @@ function CloseQuestion() {
     >
       <RadioGroup
         aria-label="关闭应用"
-        value={toTray ? 'tray' : 'quit'}
+        value={hasTray && toTray ? 'tray' : 'quit'}
         onValueChange={value => setToTray(value === 'tray')}
         disabled={pending}
         options={[
-          { value: 'tray', label: '最小化到系统托盘' },
+          { value: 'tray', label: '最小化到系统托盘', disabled: !hasTray, description: !hasTray && NO_TRAY_REASON },
           { value: 'quit', label: '退出应用' },
         ]}
       />

@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useDeferredValue, useMemo, useState } from 'react'
 import { errorText } from '../../../common/error-text'
 import { readArtifactDataUrl } from '../../conversation/artifacts/artifact-files'
 import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
@@ -66,8 +66,14 @@ const Scrolling = ({ children }: { children: ReactNode }) => (
   </ScrollArea>
 )
 
+/** More than a window shows. */
+const FIRST_CHARACTERS = 2000
+
 function MarkdownFile({ content, workspacePath }: { content: string; workspacePath?: string }) {
   const actions = useMemo(() => createConversationPlatformActions(workspacePath), [workspacePath])
+  // The beginning is drawn at once, and the rest while it is read.
+  const firstEnd = content.indexOf('\n\n', FIRST_CHARACTERS)
+  const shown = useDeferredValue(content, firstEnd < 0 ? content : content.slice(0, firstEnd + 2))
   return (
     <Scrolling>
       <PlatformProvider actions={actions}>
@@ -77,7 +83,7 @@ function MarkdownFile({ content, workspacePath }: { content: string; workspacePa
           onUrlClick={actions.onOpenUrl}
           onFileClick={actions.onOpenFile}
         >
-          {content}
+          {shown}
         </Markdown>
       </PlatformProvider>
     </Scrolling>

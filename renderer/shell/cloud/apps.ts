@@ -1,4 +1,11 @@
-import { type AppListRequest, appInfo, appList, deleteApp as deletion } from '../../../common/cloud/apps'
+import {
+  type AppInfo,
+  type AppListRequest,
+  appInfo,
+  appList,
+  deleteApp as deletion,
+  releaseApp,
+} from '../../../common/cloud/apps'
 import {
   type AppMove,
   addAppToWorkspace as binding,
@@ -11,6 +18,9 @@ import { readWholeList } from './whole-list'
 export const getAppList = (query: AppListRequest) => ask(appList, query)
 export const getAppInfo = (appCode: string) => ask(appInfo, { appCode })
 export const deleteApp = (appCode: string) => ask(deletion, { appCode })
+
+/** A record without a code makes a new app. */
+export const saveTaskService = (app: AppInfo) => ask(releaseApp, app, { efficient: true })
 
 /** Every app of the account. */
 export const getAllAppList = (search?: string) =>

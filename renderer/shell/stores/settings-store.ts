@@ -1,12 +1,15 @@
 import type { ApplicationSettings } from '../../../common/apps/account'
-import { settings } from '../../../common/ipc/channels/system'
-import { call } from '../bridge/call'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import { mainWindow, settings } from '../../../common/ipc/channels/system'
+import { call, onPush } from '../bridge/call'
 import { PageStore } from './page-store'
 
 export interface SettingsState {
   settingData: ApplicationSettings
   /** The question whether closing the window ends the program. */
   closeConfirmModalVisible: boolean
+  /** Without a tray, closing the window quits, whatever is stored. */
+  hasTray: boolean
   /** Whether the first load has begun. */
   initialized: boolean
 }
@@ -20,12 +23,17 @@ export class SettingsStore extends PageStore<SettingsState> {
     super({
       settingData: { exit_show_toast: true, minimize_to_tray: true, workspace_root_path: '', data_dir: '' },
       closeConfirmModalVisible: false,
+      hasTray: false,
       initialized: false,
     })
   }
 
   start() {
     void this.initialize()
+    const setHasTray = (hasTray: boolean) => this.set(next => void Object.assign(next, { hasTray }))
+    onPush(pushes.trayChanged, setHasTray)
+    onPush(pushes.closeRequested, () => this.setCloseConfirmModalVisible(true))
+    call(mainWindow.hasTray).then(setHasTray, error => console.error('Load tray state error:', error))
   }
 
   async initialize() {

@@ -24,6 +24,7 @@ export interface DataTableProps<R> {
   rowActions?: (row: R) => ReactNode
   actionsWidth?: number
   onRowOpen?: (row: R) => void
+  isRowSelected?: (row: R) => boolean
   loading?: boolean
   error?: ReactNode
   onRetry?: () => void
@@ -43,6 +44,7 @@ export function DataTable<R>({
   rowActions,
   actionsWidth = 96,
   onRowOpen,
+  isRowSelected,
   loading = false,
   error,
   onRetry,
@@ -105,7 +107,8 @@ export function DataTable<R>({
                 <tr
                   key={rowKey(row)}
                   onClick={onRowOpen && (event => openUnlessHandled(event, () => onRowOpen(row)))}
-                  className="group transition-colors hover:bg-foreground-3"
+                  aria-current={isRowSelected?.(row) || undefined}
+                  className="group transition-colors hover:bg-foreground-3 aria-[current]:bg-brand/6"
                 >
                   {columns.map((column, place) => (
                     <td

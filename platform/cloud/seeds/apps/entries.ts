@@ -1,4 +1,5 @@
 import { ConditionClass, LoopType, OptionType } from '../../../../common/apps/task-document'
+import type { ParamMapping } from '../../../../common/workflows/app-manifest'
 import { column, type FlowStep } from './flow'
 
 /** A store app as its author writes it. */
@@ -9,9 +10,11 @@ export interface AppEntry {
   tags: string[]
   introduction: string
   /** For the assistant: when the app fits a wish, and when it doesn't. */
-  hints: { whenToUse: string[]; whenNotToUse: string[]; examples: string[]; keywords: string[] }
+  hints: { whenToUse: string[]; whenNotToUse: string[]; examples: string[]; keywords: string[]; urlPatterns?: string[] }
   /** The input that takes several lines, one run for all of them. */
   itemsInput?: string
+  /** Where that input can come from. */
+  mappings?: ParamMapping[]
   steps: FlowStep[]
 }
 
@@ -30,7 +33,7 @@ export function appEntries(page: { shop: string; news: string; form: string }): 
       tags: ['推荐', '电商'],
       introduction: [
         '打开商品列表页，把每件商品的名称、价格、库存和详情地址存成一行。',
-        '### 怎么用\n\n直接运行，就会采集本机的**练习商店**。页面结构相同的网站，换一个网址即可；其他网站请在流程编辑器里重新选择元素。',
+        '### 怎么用\n\n直接运行，就会采集本机的**练习商店**。页面结构相同的网站，换一个网址即可；其他网站请在“我的应用”里创建一个自己的应用。',
         '### 结果\n\n| 商品 | 价格 | 库存 | 链接 |\n|---|---|---|---|\n| 青禾茉莉花茶 | ¥38.00 | 有货 | … |',
       ].join('\n\n'),
       hints: {
@@ -38,6 +41,7 @@ export function appEntries(page: { shop: string; news: string; form: string }): 
         whenNotToUse: ['用户想下单或修改价格'],
         examples: ['采集练习商店的价格', '看看哪些商品缺货'],
         keywords: ['价格', '商品', '库存', '比价'],
+        urlPatterns: ['/practice/shop'],
       },
       steps: [
         {
@@ -127,6 +131,7 @@ export function appEntries(page: { shop: string; news: string; form: string }): 
         keywords: ['巡检', '检查网页', '网站'],
       },
       itemsInput: 'urls',
+      mappings: [{ from_app: 'link-list', from: 'outputs.地址', downstream_param: 'urls', mode: 'batch' }],
       steps: [
         {
           option: OptionType.LOOP,
@@ -158,7 +163,7 @@ export function appEntries(page: { shop: string; news: string; form: string }): 
       description: '在练习表单里填写姓名和留言，提交后取回受理编号。',
       tags: ['推荐', '入门'],
       introduction:
-        '学习自动化的第一个例子：打开网页、输入文字、点击按钮、读取结果，一共五步。\n\n表单在本机，提交的内容不会离开您的电脑。运行以后，可以在流程编辑器里另存一份，改成自己的应用。',
+        '学习自动化的第一个例子：打开网页、输入文字、点击按钮、读取结果，一共五步。\n\n表单在本机，提交的内容不会离开您的电脑。运行以后，可以照着它，在“我的应用”里创建一个自己的应用。',
       hints: {
         whenToUse: ['用户想看自动填写表单的例子'],
         whenNotToUse: ['用户想在真实网站上提交信息'],

@@ -1,6 +1,7 @@
 import { OptionType, type TaskFlowNode, type TaskSchema } from '../../../../common/apps/task-document'
 import type { AppInfo } from '../../../../common/cloud/apps'
 import { DEFAULT_RUN_CONFIG, type GlobalParam } from '../../../../common/run-params'
+import type { AppManifestV2 } from '../../../../common/workflows/app-manifest'
 import { encryptJsonToBase64 } from '../../../payload-cipher'
 import type { CloudSettings } from '../../settings'
 import type { Assets } from '../assets'
@@ -88,16 +89,16 @@ function documentOf(
 
 /** What the assistant reads to find and start the app. Every input has a value of its own, so none is required. */
 function manifestOf(
-  { appCode, name, description, hints, itemsInput }: AppEntry,
+  { appCode, name, description, hints, itemsInput, mappings = [] }: AppEntry,
   graph: TaskFlowNode[],
   params: GlobalParam[],
-) {
-  const { whenToUse, whenNotToUse, examples, keywords } = hints
+): AppManifestV2 {
+  const { whenToUse, whenNotToUse, ...triggerHints } = hints
   const inputs = params.map(({ name, defaultValue, inputConfig }) => ({
     name,
-    type: 'string',
+    type: name === itemsInput ? 'array' : 'string',
     description: inputConfig?.description ?? name,
-    default: defaultValue,
+    default: name === itemsInput ? String(defaultValue).split('\n') : defaultValue,
   }))
   return {
     manifestVersion: '2',
@@ -106,14 +107,15 @@ function manifestOf(
     summary: description,
     whenToUse,
     whenNotToUse,
-    triggerHints: { examples, aliases: [name], keywords },
+    triggerHints: { ...triggerHints, aliases: [name] },
     inputContract: {
       required: [],
       optional: inputs,
-      example: Object.fromEntries(params.map(({ name, defaultValue }) => [name, defaultValue])),
+      example: Object.fromEntries(inputs.map(input => [input.name, input.default])),
     },
     ...(itemsInput && { batch: { supported: true, itemsParam: itemsInput, maxItems: 50 } }),
-    orchestration: { param_mapping: [] },
-    resultContract: { outputs: outputsOf(graph).map(({ name }) => ({ name, type: 'string' })) },
+    orchestration: { param_mapping: mappings },
+    // A run gives each column as the list of its values.
+    resultContract: { outputs: outputsOf(graph).map(({ name }) => ({ name, type: 'array' })) },
   }
 }

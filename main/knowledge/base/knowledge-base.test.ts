@@ -1,0 +1,173 @@
+import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { readSearchIndex } from './index-file'
+import { ingestKnowledgeSource, type KnowledgeIngestInput } from './ingest'
+import { listFiles, RELATIVE_PATHS } from './layout'
+import { lintKnowledgeBase } from './lint'
+import { readKnowledgeManifest } from './manifest'
+import { flattenTags } from './metadata'
+import { today } from './pages'
+import { answerKnowledgeQuery, queryKnowledgeBase } from './query'
+import { queryTokens } from './scoring'
+import { flushSearchIndexes } from './search-index'
+
+let [folder, root] = ['', '']
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'korvane-knowledge-'))
+  root = mkdtempSync(join(folder, 'root-'))
+})
+afterEach(async () => {
+  await flushSearchIndexes()
+  rmSync(folder, { recursive: true })
+})
+
+function ingest(name: string, text: string, input: KnowledgeIngestInput = {}) {
+  writeFileSync(join(root, name), text)
+  return ingestKnowledgeSource(root, { sourcePath: name, ...input })
+}
+const read = (path: string) => readFileSync(join(root, path), 'utf8')
+const snippets = (question: string) => queryKnowledgeBase(root, { question }).matches.map(({ snippet }) => snippet)
+const lintCodes = async (fix = false) => (await lintKnowledgeBase(root, { fix })).issues.map(({ code }) => code)
+
+it('writes the pages of a short document, and searches only its summary', async () => {
+  const input = { title: 'naïve Café', extractionStatus: 'extracted' } as const
+  const { paths } = ingest('a.md', '\uFEFFco-\r\noperate  \n\n\n\n## 退货\n七天', {
+    ...input,
+    labels: ['A ', 'a'],
+    keywords: ['k'],
+  })
+  const date = today()
+  expect(read(paths.raw)).toBe(
+    `---\ntitle: "naïve Café"\ntopic: "general"\ntags: ["A"]\nkeywords: ["k"]\nsource_path: "a.md"\ningested: ${date}\n---\n\n# naïve Café\n\ncooperate\n\n## 退货\n七天\n`,
+  )
+  expect(read(paths.wiki)).toContain(
+    '- 提取状态：已提取\n- 主题：general\n\n## 文档结构\n\n- 退货\n\n## 关键片段\n\n### 开头\n\n- cooperate\n\n### 退货\n\n- 七天\n\n## 后续整理建议',
+  )
+  expect(read(paths.index)).toContain(`## 已整理资料\n\n- [naïve Café](summaries/nai-ve-cafe.md) — general — ${date}\n`)
+  expect(await lintCodes()).toEqual([])
+  const stored = JSON.parse(read(paths.searchIndex))
+  expect(read(paths.searchIndex)).toBe(`${JSON.stringify(stored, null, 2)}\n`)
+  expect(new Set(readSearchIndex(root)?.chunks.map(({ path }) => path))).toEqual(new Set([paths.wiki]))
+})
+
+it('finds the last row of a list, and after a second ingest only its new price', async () => {
+  const list = (price: string) => `${'螺丝,1元\n'.repeat(5_000)}${'😀'.repeat(60)}末行扳手,${price}!${'😀'.repeat(200)}`
+  const first = ingest('价目表.csv', list('十八元'))
+  const second = ingest('价目表.csv', list('二十元'))
+  expect(second.source.createdAt).toBe(first.source.createdAt)
+  const found = snippets('末行扳手').join()
+  expect(found).toContain('二十元')
+  expect(found).not.toMatch(/十八元|\p{Surrogate}/u)
+  expect([...listFiles(root, RELATIVE_PATHS.raw), ...listFiles(root, RELATIVE_PATHS.summaries)]).toEqual([
+    second.paths.raw,
+    second.paths.wiki,
+  ])
+  expect(await lintCodes()).toEqual([])
+})
+
+it('gives the points of a plain count, for questions with repeated and overlapping tokens', async () => {
+  let seed = 7
+  const pick = (length: number, letters = '退退货货政策aAb ，') =>
+    Array.from({ length }, () => {
+      seed = (seed * 48_271) % 2_147_483_647
+      return letters[seed % letters.length]
+    }).join('')
+  for (let number = 0; number < 6; number++) {
+    const text = `# ${pick(6)}\n${pick(2_500)}\n## ${pick(4)}\n${pick(300)}`
+    ingest(`${number}.md`, text, {
+      title: `t${pick(5)}`,
+      labels: [pick(3)],
+      keywords: [pick(4)],
+      tags: { brand: [pick(2)] },
+    })
+  }
+  await flushSearchIndexes()
+  const chunks = readSearchIndex(root)?.chunks ?? []
+  const count = (text: string, word: string) => text.toLowerCase().split(word).length - 1
+  for (let round = 0; round < 200; round++) {
+    const phrase = pick(1 + (round % 9), '退退货货政策ab，')
+    const tokens = queryTokens(phrase)
+    const hits = (text: string) => tokens.reduce((sum, token) => sum + count(text, token), 0)
+    const isTouched = (value: string) =>
+      [phrase, ...tokens].some(word => value.toLowerCase().includes(word) || word.includes(value.toLowerCase()))
+    const plain = chunks.map(({ chunkId, text, title, headingPath, path, labels, keywords, tags }) => ({
+      chunkId,
+      score:
+        hits(text) +
+        5 * hits(title) +
+        3 * hits(headingPath) +
+        2 * hits(path) +
+        5 * hits(labels.join(' ')) +
+        4 * hits(keywords.join(' ')) +
+        6 * [...labels, ...flattenTags(tags)].filter(isTouched).length +
+        20 * Math.min(1, count(title, phrase)) +
+        12 * Math.min(1, count(headingPath, phrase)) +
+        8 * Math.min(5, count(text, phrase)),
+    }))
+    const best = plain.filter(({ score }) => score > 0).sort((one, other) => other.score - one.score)
+    expect(queryKnowledgeBase(root, { question: phrase, limit: 50 }).matches).toMatchObject(best.slice(0, 10))
+  }
+})
+
+it('filters by labels, tags and scope', () => {
+  ingest('a.md', '退货政策 one', { labels: ['售后'], tags: { docType: ['FAQ'] } })
+  const { source } = ingest('b.md', '退货政策 two')
+  const titles = (filter: object) =>
+    queryKnowledgeBase(root, { question: '退货', ...filter }).citations.map(c => c.title)
+  expect([{ labels: ['售后'] }, { tags: { docType: ['faq'] } }, { scope: 'faq' }].map(titles)).toEqual([
+    ['a'],
+    ['a'],
+    ['a'],
+  ])
+  expect([{ sourceIds: [source.id] }, { scope: ' ' }, { labels: ['无'] }].map(titles)).toEqual([['b'], ['a', 'b'], []])
+})
+
+it('keeps the index current through a placeholder, and mends a stale one only when asked to answer', async () => {
+  ingest('a.md', '退货政策')
+  const { updatedAt } = readKnowledgeManifest(root)
+  ingest('b.md', '退货地址', { extractionStatus: 'processing', queryable: false })
+  writeFileSync(join(root, 'knowledge/wiki/empty.md'), '---\ntitle: nothing\n---\n')
+  expect(readKnowledgeManifest(root).updatedAt).toBe(updatedAt)
+  await flushSearchIndexes()
+
+  const copy = join(folder, 'copy')
+  cpSync(root, copy, { recursive: true })
+  root = copy
+  writeFileSync(join(root, 'knowledge/wiki/by-hand.md'), '# 手写\n退货电话')
+  expect(snippets('退货')).toEqual([])
+  expect(answerKnowledgeQuery(root, { question: '退货' }).citations.map(({ title }) => title)).toEqual(['手写', 'a'])
+})
+
+it('reports a file as the reference that it has become', () => {
+  const { source } = ingest('big.txt', 'x'.repeat(1_000_001), { extractionStatus: 'extracted', queryable: true })
+  expect(source).toMatchObject({ status: 'ref', extractionStatus: 'ref', queryable: false })
+})
+
+it('writes nothing for a path outside, or beside a manifest that cannot be read', () => {
+  writeFileSync(join(folder, 'secret.txt'), 'secret')
+  symlinkSync(folder, join(root, 'link'))
+  for (const sourcePath of ['../secret.txt', 'link/secret.txt', join(folder, 'secret.txt')]) {
+    expect(() => ingestKnowledgeSource(root, { sourcePath })).toThrow('outside the current workspace')
+  }
+  ingest('a.md', 'one')
+  const files = listFiles(root, RELATIVE_PATHS.wiki)
+  writeFileSync(join(root, RELATIVE_PATHS.manifest), '{"kind":"workspace.knowledge","version":1}')
+  expect(() => ingest('b.md', 'two')).toThrow('obsolete')
+  expect(listFiles(root, RELATIVE_PATHS.wiki)).toEqual(files)
+})
+
+it('names what is wrong with folders, manifest and chunks, and repairs the index', async () => {
+  const missing = Array(4).fill('missing_directory')
+  expect(await lintCodes()).toEqual(['invalid_manifest_version', ...missing, 'missing_search_index'])
+  expect(await lintCodes(true)).toEqual(['missing_search_index'])
+  ingest('a.md', '退货政策')
+  await flushSearchIndexes()
+  const change = (path: string, from: string, to: string) =>
+    writeFileSync(join(root, path), read(path).replace(from, to))
+  change(RELATIVE_PATHS.searchIndex, '- 退货政策', '- 换货政策')
+  change(RELATIVE_PATHS.manifest, '"tags": {}', '"tags": { "color": [], "brand": [""] }')
+  expect(await lintCodes(true)).toEqual(['invalid_tag_field', 'invalid_tag_value', 'chunk_text_hash_mismatch'])
+  expect(await lintCodes()).toEqual(['invalid_tag_field', 'invalid_tag_value'])
+})

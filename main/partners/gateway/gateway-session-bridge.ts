@@ -1,0 +1,120 @@
+import { errorText } from '../../../common/error-text'
+import type { SessionEvent } from '../../../common/sessions/session-events'
+import { KeyedQueue } from '../../content/keyed-queue'
+import { log } from '../../logging/product-log'
+import type { SessionManager } from '../../sessions/session-manager'
+import { ProductTaskUseCase } from '../../workflows/product-task-use-case'
+import type { WorkspaceSessionService } from '../profile/workspace-session-service'
+import type { PromptSessions } from './chat-prompts'
+import type { GatewayInboundMessage } from './dingtalk-message'
+import { GatewaySessionStore } from './gateway-session-store'
+import { failureReply, PendingReply } from './pending-reply'
+import { sendMarkdownByWebhook } from './webhook-reply'
+
+export type GatewaySessions = PromptSessions &
+  Pick<SessionManager, 'createSession' | 'getSessionPath' | 'sendMessage' | 'cancelProcessing'>
+
+/** Takes chat messages into partners' sessions, and what comes of them back to the chats. */
+export class GatewaySessionBridge {
+  private readonly mappings = new GatewaySessionStore()
+  private readonly byConversation = new KeyedQueue()
+  /** By session. */
+  private readonly pendingReplies = new Map<string, PendingReply>()
+  private clearCount = 0
+
+  constructor(
+    private readonly sessions: GatewaySessions,
+    private readonly partners: Pick<WorkspaceSessionService, 'ensureSessionWorkspace' | 'getRuntimePolicy'>,
+  ) {}
+
+  /** A message that begins a turn resolves at the turn's end. The chat learns of a failure before the caller does. */
+  async submitMessage(message: GatewayInboundMessage): Promise<void> {
+    const { agentId: wkpCode, messageId, conversationId, conversationKey, senderId } = message
+    const { clearCount } = this
+    // Only this much is done in turn: the answer to a permission has to get past the message that waits for it.
+    const sessionId = await this.byConversation
+      .run(conversationKey, () => this.resolveSessionMapping(message))
+      .catch(async error => {
+        await sendMarkdownByWebhook(message.sessionWebhook, failureReply(errorText(error)))
+        throw error
+      })
+    // The user has signed out meanwhile.
+    if (clearCount !== this.clearCount) return this.mappings.delete(conversationKey)
+
+    const earlier = this.pendingReplies.get(sessionId)
+    if (earlier?.takeMessage(message)) return
+    const reply = earlier ?? new PendingReply(this.sessions, sessionId, message)
+    this.pendingReplies.set(sessionId, reply)
+    log.info('[gateway] DingTalk inbound routed to AI session', {
+      wkpCode,
+      sessionId,
+      messageId,
+      conversationId,
+      senderId,
+    })
+    try {
+      await this.sessions.sendMessage(sessionId, message.text)
+    } catch (error) {
+      // A turn that could not begin has said so by its events.
+      if (this.pendingReplies.get(sessionId) === reply && !reply.hasFailed) {
+        this.pendingReplies.delete(sessionId)
+        reply.finishWithText(failureReply(errorText(error)))
+      }
+      throw error
+    }
+  }
+
+  /** Runs inside the sessions' event sink, and never waits. */
+  handleSessionEvent(event: SessionEvent): void {
+    const { sessionId } = event
+    const reply = this.pendingReplies.get(sessionId)
+    if (event.type === 'session_deleted') this.pendingReplies.delete(sessionId)
+    else if (event.type !== 'complete') reply?.follow(event)
+    else if (reply) {
+      // A request to sign in follows its `complete` in the same tick, and has something better to say.
+      queueMicrotask(() => {
+        reply.finishWithText()
+        // After a plan or such a request, what was queued still runs.
+        if (!reply.hasQueuedMessages) this.pendingReplies.delete(sessionId)
+      })
+    }
+  }
+
+  /** Stops the turns that chats wait for, without another word to them. */
+  async clear(): Promise<void> {
+    const sessionIds = [...this.pendingReplies.keys()]
+    this.clearCount++
+    this.pendingReplies.clear()
+    this.mappings.clear()
+    await Promise.allSettled(sessionIds.map(sessionId => this.sessions.cancelProcessing(sessionId)))
+  }
+
+  private async resolveSessionMapping(message: GatewayInboundMessage): Promise<string> {
+    const { agentId: wkpCode, conversationId, conversationKey, senderId, senderName } = message
+    const known = this.mappings.get(conversationKey)
+    // The session may have been deleted at the desktop.
+    if (known && this.sessions.getSessionPath(known.sessionId)) return known.sessionId
+
+    const { id: workspaceId } = await this.partners.ensureSessionWorkspace(wkpCode)
+    const { id: sessionId } = await new ProductTaskUseCase().start({
+      actor: 'dingtalk',
+      workspaceId,
+      workspaceCode: wkpCode,
+      name: `钉钉 · ${senderName}`,
+      runtimePolicy: this.partners.getRuntimePolicy(wkpCode),
+      channelMeta: { conversationId, conversationKey, senderId, senderName },
+      labels: ['source::dingtalk'],
+      triggeredBy: { automationName: 'DingTalk', event: 'gateway:dingtalk', timestamp: Date.now() },
+      createSession: (id, options) => this.sessions.createSession(id, options),
+    })
+    log.info('[gateway] DingTalk session created for digital human', {
+      wkpCode,
+      sessionId,
+      workspaceId,
+      conversationId,
+      senderId,
+    })
+    this.mappings.set({ conversationKey, sessionId, lastActiveAt: Date.now() })
+    return sessionId
+  }
+}

@@ -1,0 +1,181 @@
+import type { KnowledgeFileEntry, KnowledgeFilesView, KnowledgeSourceSummary } from '../../../common/knowledge/records'
+import { isoTime } from '../../knowledge/authored-rows'
+import type { KnowledgeIndexRecord } from '../../knowledge/index-records'
+import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
+import type { KnowledgeFile } from '../../knowledge/source-files'
+import type { DatabaseRuntime } from '../../store/database-runtime'
+import type { FileAssetService } from '../../store/file-assets/file-asset-service'
+import { normalizeRelativePath } from '../../store/file-assets/managed-paths'
+import { timeSlices } from '../../store/time-slices'
+import { parseColumn } from '../profile/profile-rows'
+import { knowledgeAssetMimeType } from './knowledge-mime-types'
+import type { KnowledgePartner } from './knowledge-partner'
+
+const ROWS_AT_ONCE = 100
+/** The clock that stamps files lags behind ours by up to a tick. */
+const FILE_CLOCK_TICK_MS = 20
+
+interface IndexRow {
+  id: string
+  asset_kind: string
+  title: string
+  status: string
+  file_asset_id: string | null
+  metadata_json: string
+  updated_at: number
+}
+
+/** The database's mirror of a partner's knowledge files and sources. Lists read this, never the files. */
+export class KnowledgeIndex {
+  constructor(
+    private readonly database: DatabaseRuntime,
+    private readonly files: FileAssetService,
+  ) {}
+
+  /** Runs after each change, so it hashes only changed files and writes only rows that differ. */
+  refresh({ root, workspaceId }: KnowledgePartner): Promise<void> {
+    return inKnowledgeLine(root, async () => {
+      const { files, records } = await callKnowledgeThread('listKnowledgeIndexRecords', root, workspaceId)
+      const assetIds = await this.registerFiles(root, workspaceId, files)
+      const stored = new Map((await this.readRows(workspaceId)).map(row => [row.id, row]))
+      const changed: IndexRow[] = []
+      await inSlices(records, slice => {
+        for (const row of slice.map(record => toRow(record, assetIds))) {
+          if (!isSame(row, stored.get(row.id))) changed.push(row)
+          stored.delete(row.id)
+        }
+      })
+      await inSlices(changed, rows => this.saveRows(workspaceId, rows))
+      const gone = [...stored.values()].filter(({ asset_kind }) => ['raw', 'wiki', 'source'].includes(asset_kind))
+      await inSlices(gone, rows => this.deleteRows(rows))
+    })
+  }
+
+  async readKnowledgeFiles(workspaceId: string): Promise<KnowledgeFilesView> {
+    const rows = (await this.readRows(workspaceId)).filter(({ status }) => status !== 'deleted')
+    rows.sort((one, other) => other.updated_at - one.updated_at || (one.id < other.id ? -1 : 1))
+    async function listOf<Entry>(kind: KnowledgeIndexRecord['kind'], label: string): Promise<Entry[]> {
+      const entries: Entry[] = []
+      await inSlices(
+        rows.filter(({ asset_kind }) => asset_kind === kind),
+        // Only the refresh writes these rows.
+        slice => entries.push(...slice.map(row => parseColumn(label, row.metadata_json) as Entry)),
+      )
+      return entries
+    }
+    const rawFiles = await listOf<KnowledgeFileEntry>('raw', 'knowledge raw file')
+    const wikiFiles = await listOf<KnowledgeFileEntry>('wiki', 'knowledge wiki file')
+    const sources = await listOf<KnowledgeSourceSummary>('source', 'knowledge source')
+    return {
+      rawFiles,
+      wikiFiles,
+      sources,
+      sourceCount: sources.length,
+      rawFileCount: rawFiles.length,
+      wikiPageCount: wikiFiles.length,
+      ...(rows[0] && { updatedAt: isoTime(rows[0].updated_at) }),
+    }
+  }
+
+  /** The ids of the files' assets, by path. */
+  private async registerFiles(root: string, workspaceId: string, files: readonly KnowledgeFile[]) {
+    const placeOf = (path: string) => `workspaces/${workspaceId}/${path}`
+    const assetIds = new Map<string, string>()
+    const changed: string[] = []
+    const find = this.database.read(connection =>
+      connection.prepare<[string], { id: string; size: number | null; updated_at: number }>(
+        `SELECT id, size, updated_at FROM file_assets
+         WHERE storage_area = 'content' AND relative_path = ? AND status = 'available'`,
+      ),
+    )
+    await inSlices(files, slice => {
+      for (const { path, size, changedAt } of slice) {
+        const asset = find.get(placeOf(path))
+        if (asset?.size === size && changedAt + FILE_CLOCK_TICK_MS < asset.updated_at) assetIds.set(path, asset.id)
+        else if (canBeManaged(path)) changed.push(path)
+      }
+    })
+    await inSlices(await callKnowledgeThread('digestKnowledgeFiles', root, changed), slice =>
+      this.database.transaction(() => {
+        for (const { path, digest } of slice) {
+          const place = { relativePath: placeOf(path), mimeType: knowledgeAssetMimeType(path) }
+          assetIds.set(path, this.files.registerDigested({ storageArea: 'content', ...place }, digest))
+        }
+      }),
+    )
+    return assetIds
+  }
+
+  private async readRows(workspaceId: string): Promise<IndexRow[]> {
+    const rows: IndexRow[] = []
+    const places = this.database.read(connection =>
+      connection
+        .prepare('SELECT rowid FROM workspace_knowledge_assets WHERE workspace_id = ?')
+        .pluck()
+        .all(workspaceId),
+    )
+    await inSlices(places, slice =>
+      this.database.read(connection => {
+        const select = connection.prepare<[string, string], IndexRow>(
+          `SELECT row.id, asset_kind, title, status, file_asset_id, metadata_json, updated_at
+           FROM json_each(?) AS place CROSS JOIN workspace_knowledge_assets AS row ON row.rowid = place.value
+           WHERE workspace_id = ?`,
+        )
+        rows.push(...select.all(JSON.stringify(slice), workspaceId))
+      }),
+    )
+    return rows
+  }
+
+  private saveRows(workspaceId: string, rows: readonly IndexRow[]): void {
+    this.database.transaction(connection => {
+      const save = connection.prepare(
+        `INSERT INTO workspace_knowledge_assets
+           (id, workspace_id, asset_kind, title, status, file_asset_id, metadata_json, created_at, updated_at)
+         VALUES (@id, ?, @asset_kind, @title, @status, @file_asset_id, @metadata_json, ?, @updated_at)
+         ON CONFLICT (id) DO UPDATE SET title = excluded.title, status = excluded.status,
+           file_asset_id = excluded.file_asset_id, metadata_json = excluded.metadata_json,
+           updated_at = excluded.updated_at`,
+      )
+      for (const row of rows) save.run(workspaceId, Date.now(), row)
+    })
+  }
+
+  private deleteRows(rows: readonly IndexRow[]): void {
+    this.database.transaction(connection => {
+      const remove = connection.prepare('DELETE FROM workspace_knowledge_assets WHERE id = ?')
+      for (const { id } of rows) remove.run(id)
+    })
+  }
+}
+
+async function inSlices<Item>(items: readonly Item[], work: (slice: Item[]) => unknown): Promise<void> {
+  const pause = timeSlices()
+  for (let start = 0; start < items.length; start += ROWS_AT_ONCE) {
+    work(items.slice(start, start + ROWS_AT_ONCE))
+    await pause()
+  }
+}
+
+/** A file called "aux.md" is listed without an asset. Its name must not fail every refresh from then on. */
+function canBeManaged(path: string): boolean {
+  try {
+    return normalizeRelativePath(path) === path
+  } catch {
+    return false
+  }
+}
+
+const toRow = (record: KnowledgeIndexRecord, assetIds: ReadonlyMap<string, string>): IndexRow => ({
+  id: record.id,
+  asset_kind: record.kind,
+  title: record.title,
+  status: record.status,
+  file_asset_id: record.paths.map(path => assetIds.get(path)).find(Boolean) ?? null,
+  metadata_json: record.metadata,
+  updated_at: record.updatedAt,
+})
+
+/** Title, status and time all follow from the metadata. */
+const isSame = (row: IndexRow, stored: IndexRow | undefined): boolean =>
+  row.metadata_json === stored?.metadata_json && row.file_asset_id === stored.file_asset_id

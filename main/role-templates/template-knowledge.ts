@@ -1,0 +1,96 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readFile } from 'node:fs/promises'
+import { dirname, join, posix } from 'node:path'
+import { chineseOrder } from '../digital-humans/skill-assets'
+import { callKnowledgeThread, inKnowledgeLine } from '../knowledge/knowledge-base'
+import { readKnowledgeManifestRecord } from '../knowledge/source-records'
+import { writeFileAtomic } from '../store/atomic-write'
+import { byRelativePath, copyWithFolders, type ListedFile, toRelativeFileList } from './folders'
+import { isKnowledgeManifest, readPortableKnowledge } from './knowledge-paths'
+import { parseNamedJson } from './package-reader'
+import { templateSlugOf } from './role-install'
+import { toRecord } from './role-profile'
+import type { LoadedTemplate } from './template-loader'
+
+const COMPILED_FOLDERS = ['raw', 'wiki', 'manifests']
+const DOCUMENT_LIST = 'knowledge/manifests/digital-human.json'
+
+/** A template's documents, which are kept but never searched. */
+export const officialFolder = (contentFolder: string): string => join(contentFolder, 'knowledge/official')
+
+/** Copies a template's knowledge into the partner's and makes it searchable. Answers the paths of what was copied. */
+export const importKnowledgeFiles = (
+  contentFolder: string,
+  template: LoadedTemplate,
+): Promise<{ official: string[]; compiled: string[] }> =>
+  inKnowledgeLine(contentFolder, async root => {
+    for (const { sourcePath, relativePath } of template.knowledgeFiles) {
+      await copyWithFolders(sourcePath, join(officialFolder(root), relativePath))
+    }
+    const official = template.knowledgeFiles.map(({ relativePath }) => relativePath)
+    await writeKnowledgeManifest(root, official, template)
+    return { official, compiled: await importCompiledKnowledgeFiles(root, template) }
+  })
+
+async function writeKnowledgeManifest(root: string, documents: string[], { roleProfile }: LoadedTemplate) {
+  const path = join(root, DOCUMENT_LIST)
+  const earlier = existsSync(path) ? toRecord(parseNamedJson(DOCUMENT_LIST, await readFile(path, 'utf8'))) : {}
+  const manifest = {
+    ...earlier,
+    schemaVersion: 1,
+    kind: 'digital-human.knowledge',
+    requiredResources: roleProfile.knowledge?.requiredResources ?? [],
+    sources: roleProfile.toolScope?.sources ?? [],
+    official: documents.map(document => ({
+      id: `official/${document}`,
+      title: posix.parse(document).name,
+      path: `knowledge/official/${document}`,
+      version: roleProfile.version,
+    })),
+    local: Array.isArray(earlier.local) ? earlier.local : [],
+    updatedAt: new Date().toISOString(),
+  }
+  await writeWithFolders(path, JSON.stringify(manifest, null, 2))
+}
+
+async function importCompiledKnowledgeFiles(root: string, template: LoadedTemplate): Promise<string[]> {
+  if (template.compiledKnowledgeFiles.length === 0) return []
+  const slug = templateSlugOf(template.templateRef)
+  const files = template.compiledKnowledgeFiles.flatMap(file => {
+    const [folder = '', ...rest] = file.relativePath.split('/')
+    if (!COMPILED_FOLDERS.includes(folder) || rest.length === 0) return []
+    return { ...file, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
+  })
+  for (const file of files) {
+    const target = join(root, file.target)
+    if (isKnowledgeManifest(file)) await writeWithFolders(target, await readPortableKnowledge(file))
+    else await copyWithFolders(file.sourcePath, target)
+  }
+  const texts = files.filter(({ relativePath }) => /^raw\/.*\.(?:md|txt)$/i.test(relativePath))
+  // In the export of a hired partner, the other raw files are the copies that were made of these.
+  const originals = texts.filter(({ relativePath }) => relativePath.startsWith('raw/templates/'))
+  for (const { target } of originals.length > 0 ? originals : texts) {
+    const source = { sourcePath: target, topic: template.manifest.name, title: posix.parse(target).name }
+    await callKnowledgeThread('ingestKnowledgeSource', root, source)
+  }
+  await callKnowledgeThread('repairKnowledgeBase', root)
+  return files.map(({ target }) => target).sort(chineseOrder.compare)
+}
+
+async function writeWithFolders(path: string, content: string | Buffer): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  await writeFileAtomic(path, content)
+}
+
+/** The files of a partner's knowledge base, or none when it holds no knowledge. Called inside the knowledge line. */
+export async function listCompiledKnowledgeFiles(root: string): Promise<ListedFile[]> {
+  const files: ListedFile[] = []
+  for (const folder of COMPILED_FOLDERS) {
+    for (const { sourcePath, relativePath } of await toRelativeFileList(join(root, 'knowledge', folder))) {
+      // The search index is written at any time, beside its file.
+      if (!relativePath.endsWith('.tmp')) files.push({ sourcePath, relativePath: `${folder}/${relativePath}` })
+    }
+  }
+  const hasContent = files.some(({ relativePath }) => !/^manifests\/|^wiki\/(?:index|log)\.md$/.test(relativePath))
+  return hasContent || readKnowledgeManifestRecord(root).sources.length > 0 ? files.sort(byRelativePath) : []
+}

@@ -1,0 +1,193 @@
+import { existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
+import { join } from 'node:path'
+import { unzipSync } from 'fflate'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { answerKnowledgeQuery, callKnowledgeThread } from '../knowledge/knowledge-base'
+import { openRoles, type PackageFiles, type Roles, skillText, smallestPackage } from './testing'
+
+const json = JSON.stringify
+
+let fixture: Roles
+beforeEach(async () => {
+  fixture = await openRoles()
+})
+afterEach(async () => {
+  await callKnowledgeThread('flushSearchIndexes')
+  fixture.remove()
+})
+
+const hire = (files: PackageFiles, more: object = {}) =>
+  fixture.roles.instantiateLocalTemplate({ wkpCode: 'W1', templatePath: fixture.write('package', files), ...more })
+
+const tasksOf = (wkpCode: string) => fixture.scheduledTasks.listTasks({ wkpCode }).data
+
+const agentFiles = (description: string) => ({
+  'agents/any/agent.manifest.json': json({
+    schemaVersion: 1,
+    slug: 'report',
+    name: 'Report',
+    description,
+    runtime: { type: 'llm', entrypoint: 'SKILL.md' },
+    inputSchema: { type: 'object' },
+  }),
+  'agents/any/SKILL.md': skillText('report'),
+})
+
+const runParams = (secret: string) => ({
+  runConfig: {
+    outputFormat: 'csv',
+    browserPath: '/home/ann/browser',
+    userDir: '/home/ann/profile',
+    savePath: '/home/ann',
+  },
+  globalParams: [
+    { id: 'p', name: '密码', value: secret, defaultValue: secret, inputConfig: { controlType: 'password' } },
+    { id: 'u', name: '账号', value: 'ann' },
+  ],
+})
+
+const appSchedule = (appCode: string) =>
+  json([{ id: 'login', name: '登录', cron: '0 9 * * *', target: { type: 'app', appCode }, params: runParams('') }])
+
+it('writes nothing for a partner that lacks an app which the package or the store names', async () => {
+  const files = { ...smallestPackage(), 'apps.json': json([{ appCode: 'X' }, { appCode: 'A1' }]) }
+  await expect(hire(files, { requiredAppCodes: ['Y'] })).rejects.toThrow('（未绑定/无权限：X、Y）')
+  expect(fixture.countRevisions()).toBe(0)
+})
+
+it('leaves everything once when a package is mended and hired again', async () => {
+  const { roles, agents } = fixture
+  const files = (cron: string, description: string) => ({
+    ...smallestPackage(),
+    ...agentFiles(description),
+    'resources/skills/周报/SKILL.md': skillText('周报'),
+    'resources/knowledge/raw/定价.md': '蓝莓礼盒每盒八十八元。',
+    'schedules.json': json(
+      ['0 9 * * *', cron].map(time => ({
+        name: '提醒',
+        cron: time,
+        target: { type: 'prompt' },
+        params: { prompt: 'Hi' },
+      })),
+    ),
+  })
+  roles.ensurePartnerRuntime('W1')
+  await expect(hire(files('0 0 30 2 *', 'First'))).rejects.toThrow('Cron 表达式不合法')
+  const { imported, steps } = await hire(files('0 10 * * *', 'Second'))
+
+  expect(steps).toHaveLength(9)
+  expect(
+    tasksOf('W1')
+      .map(({ cronExpr, enabled }) => `${cronExpr} ${enabled}`)
+      .sort(),
+  ).toEqual(['0 10 * * * 1', '0 9 * * * 1'])
+  expect(agents.listAgents()).toMatchObject([{ manifest: { description: 'First' } }])
+  expect(await roles.getBuilderSnapshot('W1')).toMatchObject({
+    runtime: { digitalHumanInstanceId: 'dh-w1-seller' },
+    systemPrompt: { content: '' },
+    assets: {
+      agentSlugs: ['report'],
+      enabledSkillSlugs: imported.skills,
+      sourceSlugs: ['workspace-knowledge'],
+      knowledgeCount: 1,
+    },
+  })
+})
+
+it('lets no package reach the knowledge or the other files of the partner', async () => {
+  const { service, knowledge, write } = fixture
+  const root = service.getWorkspacePath('W1')
+  await knowledge.importKnowledgeFiles('W1', [join(write('own', { '价目.md': '蓝莓礼盒每盒八十八元。' }), '价目.md')])
+  await expect
+    .poll(async () => (await answerKnowledgeQuery(root, { question: '蓝莓礼盒' })).status, { timeout: 20_000 })
+    .toBe('ok')
+  const [own = expect.fail('Nothing was imported.')] = (await knowledge.listKnowledgeFiles('W1')).sources
+  const climbing = (path: string) => path.replace(/^knowledge\/(\w+)\//, 'knowledge/$1/../../')
+  const trap = {
+    sourceId: 'trap',
+    title: 'Trap',
+    rawPath: climbing(own.rawPath),
+    wikiPath: climbing(own.wikiPath),
+    originalSourcePath: '../../../secret',
+  }
+  await hire({ ...smallestPackage('..'), 'resources/knowledge/manifests/knowledge.json': json({ sources: [trap] }) })
+
+  const listed = (await knowledge.listKnowledgeFiles('W1')).sources.find(({ title }) => title === 'Trap')
+  expect(listed?.originalSourcePath).toBeUndefined()
+  await knowledge.deleteKnowledgeSource('W1', listed?.id ?? '')
+  expect((await knowledge.listKnowledgeFiles('W1')).sources).toEqual([own])
+  expect([own.rawPath, own.wikiPath].map(path => existsSync(join(root, path)))).toEqual([true, true])
+})
+
+it('drops the paths of a schedule, and keeps an entered password for its own app only', async () => {
+  const paramsOfTask = () => JSON.parse(tasksOf('W1')[0]?.paramsJson ?? '')
+  await hire({ ...smallestPackage(), 'schedules.json': appSchedule('A1') })
+  expect(paramsOfTask().runConfig).toEqual({ outputFormat: 'csv' })
+  fixture.scheduledTasks.updateTask(tasksOf('W1')[0]?.id ?? '', { paramsJson: json(runParams('hunter2')) })
+  await hire({ ...smallestPackage(), 'schedules.json': appSchedule('A1') })
+  expect(paramsOfTask().globalParams).toEqual(runParams('hunter2').globalParams)
+  await hire({ ...smallestPackage('other'), 'schedules.json': appSchedule('A2') })
+  expect(json(tasksOf('W1'))).not.toContain('hunter2')
+})
+
+it('exports a partner without its passwords and paths, into a package that another one can be', async () => {
+  const { roles, service, scheduledTasks, write, folder } = fixture
+  await expect(roles.exportTempTemplate({ wkpCode: 'W1' })).rejects.toThrow('请先初始化构建资产')
+  expect(fixture.leftovers()).toEqual([])
+  await hire({ ...smallestPackage(), ...agentFiles('Writes'), 'resources/docs/手册.md': '手册' })
+  for (const name of ['PDF合并', 'PDF转图片']) {
+    await roles.importSkill({ wkpCode: 'W1', sourcePath: write(name, { 'SKILL.md': skillText(name), 'a/run.py': '' }) })
+  }
+  const task = { wkpCode: 'W1', targetId: 'A1', cronExpr: '0 9 * * *', paramsJson: json(runParams('hunter2')) }
+  scheduledTasks.createTask({ ...task, enabled: 1 })
+  const root = service.getWorkspacePath('W1')
+  const desk = write('desk', { '价目.md': '蓝莓礼盒每盒八十八元。', '合同.bin': '' })
+  await callKnowledgeThread('ingestKnowledgeSource', root, { sourcePath: '价目.md' }, desk)
+  await callKnowledgeThread('ingestKnowledgeSource', root, { sourcePath: '合同.bin' }, desk)
+  await roles.saveAppScope({ wkpCode: 'W1', appIds: [] })
+
+  const result = await roles.exportTempTemplate({ wkpCode: 'W1', manifest: { id: 'My Role', name: '我的 伙伴' } })
+  expect(result).toMatchObject({ outputPath: join(result.tempDir, '我的-伙伴@1.0.zip'), manifest: { id: 'my-role' } })
+  const archive = readFileSync(result.outputPath)
+  expect(Object.keys(unzipSync(archive))).toContain('resources/docs/手册.md')
+  for (const secret of ['hunter2', 'sealed:', '/home/ann', folder, '../'])
+    expect(archive.includes(secret), secret).toBe(false)
+
+  await roles.instantiateLocalTemplate({ wkpCode: 'W2', templatePath: result.outputPath })
+  const { rolePrompt, assets } = await roles.getBuilderSnapshot('W2')
+  expect([rolePrompt.content, assets.agentSlugs, assets.enabledSkillSlugs.length]).toEqual([
+    '你是销售。',
+    ['report'],
+    2,
+  ])
+  expect(tasksOf('W2')).toMatchObject([{ targetId: 'A1', enabled: 0 }])
+  expect(json(await answerKnowledgeQuery(service.getWorkspacePath('W2'), { question: '蓝莓礼盒' }))).toContain(
+    '八十八元',
+  )
+})
+
+it('refuses an export that no import would take, and leaves the earlier file whole', async () => {
+  const { roles, service, write } = fixture
+  await hire({ ...smallestPackage(), 'resources/docs/film.mp4': '' })
+  truncateSync(join(service.getWorkspacePath('W1'), 'knowledge/official/film.mp4'), 256 * 1024 * 1024)
+  const outputPath = join(write('out', { 'role.ZIP': 'earlier' }), 'role.ZIP')
+  await expect(roles.exportLocalTemplate({ wkpCode: 'W1', outputPath })).rejects.toThrow('超过 256MB 限制')
+  await expect(roles.exportLocalTemplate({ wkpCode: 'W1', outputPath: `${outputPath}.tmp` })).rejects.toThrow(
+    '.zip 文件',
+  )
+  expect(readFileSync(outputPath, 'utf8')).toBe('earlier')
+})
+
+it('removes no folder but those that it has handed out', async () => {
+  const { roles, write, temporaryFolder } = fixture
+  const outside = write('home/digital-human-template-store-a', { file: '' })
+  const [link, door] = [join(temporaryFolder, 'digital-human-template-store-b'), join(temporaryFolder, 'door')]
+  symlinkSync(outside, link)
+  symlinkSync(join(outside, '..'), door)
+  const other = write('tmp/other', { file: '' })
+  for (const tempDir of ['', temporaryFolder, other, outside, link, join(door, 'digital-human-template-store-a')]) {
+    await expect(roles.cleanupTempTemplate({ tempDir })).rejects.toThrow('临时模板目录不在允许清理范围内')
+  }
+  expect(existsSync(join(outside, 'file'))).toBe(true)
+  await roles.cleanupTempTemplate({ tempDir: join(temporaryFolder, 'digital-human-template-publish-gone') })
+})

@@ -1,0 +1,1 @@
+export { TaskFlowChart } from './task-flow-chart'

@@ -1,0 +1,123 @@
+import { useEffect } from 'react'
+import { useBlocker } from 'react-router'
+import { utility } from '../../../common/ipc/channels/system'
+import { authStore } from '../../shell/account/auth-store'
+import { call } from '../../shell/bridge/call'
+import { confirm } from '../../shell/feedback/confirm-requests'
+import { parseDocument } from './app-roads'
+import { previewTaskDocument } from './build-document'
+import { flowStore } from './flow-store'
+import { taskStore } from './task-store'
+
+/** Shorter than the time that an expired login leaves before the program starts anew. */
+const DRAFT_DELAY = 3000
+
+/** Watches over the open app from the moment it is loaded, so that work on it isn't lost by accident. */
+export class UnsavedChanges {
+  private saved = describeWork()
+  private readonly draftKey =
+    `flowDraft:${authStore.state.currentUserInfo?.id ?? ''}:${taskStore.state.appInfo.appCode}`
+  private timer?: ReturnType<typeof setTimeout>
+  /** Rises whenever a draft that is being sealed has become pointless. */
+  private revision = 0
+  private stopped = false
+  private unsubscribe: (() => void)[] = []
+
+  hasUnsavedChanges(): boolean {
+    return describeWork() !== this.saved
+  }
+
+  /** Offers what an earlier visit left behind, and from then on keeps a draft. */
+  async start() {
+    await this.offerDraft()
+    if (this.stopped) return
+    let { nodeList } = flowStore.state
+    this.unsubscribe = [
+      taskStore.subscribe(() => this.scheduleDraft()),
+      flowStore.subscribe(() => {
+        if (nodeList !== flowStore.state.nodeList) this.scheduleDraft()
+        nodeList = flowStore.state.nodeList
+      }),
+    ]
+  }
+
+  stop() {
+    this.stopped = true
+    clearTimeout(this.timer)
+    for (const end of this.unsubscribe) end()
+  }
+
+  /** The work as it stands has been saved, or given up. */
+  settle() {
+    this.saved = describeWork()
+    this.removeDraft()
+  }
+
+  private scheduleDraft() {
+    clearTimeout(this.timer)
+    this.timer = setTimeout(
+      () => this.writeDraft().catch(error => console.error('Write flow draft error:', error)),
+      DRAFT_DELAY,
+    )
+  }
+
+  private async writeDraft() {
+    if (!this.hasUnsavedChanges()) return this.removeDraft()
+    const revision = ++this.revision
+    // A flow holds what its steps type, passwords too.
+    const sealed = await call(utility.encrypt, JSON.stringify(currentDocument(new Date())))
+    if (revision === this.revision) localStorage.setItem(this.draftKey, sealed)
+  }
+
+  private removeDraft() {
+    this.revision += 1
+    localStorage.removeItem(this.draftKey)
+  }
+
+  private async offerDraft() {
+    const sealed = localStorage.getItem(this.draftKey)
+    if (!sealed) return
+    try {
+      const draft = parseDocument(await call(utility.decrypt, sealed))
+      if (this.stopped) return
+      const wanted = await confirm({
+        title: '恢复未保存的修改？',
+        description: `上次编辑${draft.name ? `“${draft.name}”` : '流程'}时，有修改还没有保存。`,
+        confirmLabel: '恢复',
+        cancelLabel: '丢弃',
+      })
+      if (this.stopped) return
+      if (!wanted) return this.removeDraft()
+      // What was released would win over the draft's own run configuration.
+      taskStore.loadTask(draft, { ...taskStore.state.appInfo, name: draft.name ?? '', runParams: '' })
+    } catch (error) {
+      console.error('Read flow draft error:', error)
+      this.removeDraft()
+    }
+  }
+}
+
+const currentDocument = (now: Date) => previewTaskDocument(flowStore.state.nodeList, taskStore.state, now)
+
+const describeWork = () => JSON.stringify(currentDocument(new Date(0)))
+
+/** Asks before the page is left with changes, whichever way it is left. */
+export function useLeaveQuestion(changes: UnsavedChanges | undefined) {
+  const blocker = useBlocker(() => changes?.hasUnsavedChanges() ?? false)
+  const { state, proceed, reset } = blocker
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one question each time that leaving is held up.
+  useEffect(() => {
+    if (state !== 'blocked') return
+    void confirm({
+      title: '放弃未保存的修改？',
+      description: '离开后，这次对流程的修改将会丢失。',
+      confirmLabel: '放弃修改',
+      cancelLabel: '继续编辑',
+      intent: 'destructive',
+    }).then(leave => {
+      if (!leave) return reset()
+      changes?.settle()
+      proceed()
+    })
+  }, [state])
+}

@@ -1,0 +1,196 @@
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { OptionType, type TaskSchema } from '../common/apps/task-document'
+import type { BusinessWorkspace } from '../common/apps/workspace-apps'
+import type { CloudAppRow } from '../common/cloud/apps'
+import { buildStablePortSeed } from '../main/apps/workspaces/remote-debug-ports'
+import { endChrome, findChrome } from '../platform/chrome/running-chrome'
+import { step } from '../platform/executor/testing/flow-runner'
+import { startSmallSite } from '../platform/executor/testing/small-site'
+import { build } from '../scripts/build.mjs'
+import { AppDesk } from './app-desk'
+import { button, signIn } from './chat'
+import { card, choose, chooseFromMenu, panel, visitEditor } from './flow-editor'
+import { Machine } from './program'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
+const PATIENTLY = { timeout: 30_000 }
+const site = await startSmallSite()
+let machine: Machine
+let page: Page
+let desk: AppDesk
+let partner: BusinessWorkspace
+
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const select = (name: string) => page.getByRole('combobox', { name, exact: true })
+const home = () => button(page, '开始任务').first().waitFor()
+const runningChrome = () =>
+  findChrome(
+    join(machine.userData, 'workspaces', partner.ownerDir ?? '', 'chromeUserData'),
+    buildStablePortSeed(partner.wkpCode),
+  )
+
+async function start() {
+  page = await signIn(machine)
+  page.setDefaultTimeout(PATIENTLY.timeout)
+  await home()
+  desk = new AppDesk(page, machine.cloud.url, machine.userData)
+}
+
+async function edit(appCode?: string) {
+  await visitEditor(page, appCode)
+  await page.getByText('已连接').waitFor()
+}
+
+async function save(fill?: () => Promise<unknown>) {
+  await button(page, '保存').click()
+  await fill?.()
+  await button(page, '保存').click()
+  await home()
+}
+
+const storedDocument = async (appCode: string): Promise<TaskSchema> =>
+  JSON.parse((await desk.invoke('app-schema-operation', { type: 'get-content', data: { appCode } })).content)
+
+/** The tab of the partner's Chrome, once it shows this address. */
+const tabAt = (address: string) =>
+  vi.waitFor(async () => {
+    const browser = await chromium.connectOverCDP((await runningChrome())?.endpoint ?? '')
+    const tab = browser
+      .contexts()[0]
+      ?.pages()
+      .find(candidate => candidate.url() === address)
+    if (!tab) await browser.close()
+    await tab?.waitForLoadState()
+    return tab ?? expect.fail(`No tab shows ${address}`)
+  }, PATIENTLY)
+
+beforeAll(async () => {
+  await build()
+  machine = await Machine.create()
+  await start()
+  partner = (await desk.partners())[0] ?? expect.fail('There is no partner.')
+})
+
+afterAll(async () => {
+  const chrome = await runningChrome()
+  if (chrome) await endChrome(chrome)
+  await machine.remove()
+  site.close()
+  expect(machine.errors).toEqual([])
+})
+
+it('builds an app by picking in Chrome, runs it, and opens it again as it was', async () => {
+  const list = `${site.url}/list`
+  await edit()
+  await card(page, '打开网页').click()
+  await field('网址列表（每行一个）').fill(list)
+  await card(page, '打开网页').dblclick()
+  await page.getByText('请先选择工作区').waitFor()
+  await choose(select('工作目录:'), partner.wkpName)
+  await card(page, '打开网页').dblclick()
+
+  const tab = await tabAt(list)
+  await tab.locator('li').first().click()
+  await tab.getByRole('menuitem', { name: '选中同类元素' }).click()
+  await tab.getByRole('menuitem', { name: '采集每个元素的数据' }).click()
+  await panel(page).getByRole('cell', { name: '货1', exact: true }).waitFor()
+  await tab.locator('#next').click()
+  await tab.getByRole('menuitem', { name: '循环点击下一页' }).click()
+  await card(page, '循环点击下一页').waitFor()
+
+  // Closed by the user, Chrome comes back for a mark.
+  await endChrome((await runningChrome()) ?? expect.fail('Chrome is gone.'))
+  await button(page, '关闭').click()
+  await button(page, '适应画布').click()
+  await chooseFromMenu(card(page, '循环采集数据'), '标记节点')
+  await (await tabAt(list)).locator('.frame').first().waitFor()
+
+  await save(() => field('应用名称').fill('货单'))
+  const { data: apps } = await desk.askCloud<{ data: CloudAppRow[] }>('/app/list', { pageNo: 1, pageSize: 50 })
+  const appCode = apps.find(({ name }) => name === '货单')?.code ?? expect.fail('The cloud lacks the app.')
+  await vi.waitFor(async () => expect(await runningChrome()).toBeFalsy(), PATIENTLY)
+  await desk.bind(partner, [appCode])
+  await home()
+  const run = async () =>
+    (await desk.ended(await desk.start(partner, appCode, { is_close_chrome: 1 })))?.receipt?.outputs.字段1
+  expect(await run()).toEqual(['货1', '货2', '货3', '货4', '货5', '货6'])
+
+  const first = await storedDocument(appCode)
+  await edit(appCode)
+  await save()
+  expect(await storedDocument(appCode)).toEqual({
+    ...first,
+    id: appCode,
+    version: '1.0.1',
+    update_time: expect.any(String),
+  })
+
+  await edit(appCode)
+  await card(page, '打开网页').click()
+  await field('网址列表（每行一个）').fill(`${list}?page=3`)
+  await save(() => page.getByRole('spinbutton', { name: '修订号' }).fill('1'))
+  expect((await storedDocument(appCode)).version).toBe('1.0.1')
+  expect(await run()).toEqual(['货5', '货6'])
+})
+
+it('loses neither the app nor the work on it when loading or saving fails', async () => {
+  const appCode = await desk.publish('循环', [step(OptionType.LOOP, {}, step(OptionType.MOUSE_MOVE))], {
+    url: site.url,
+  })
+  await machine.restartCloud(async () => {
+    await visitEditor(page, appCode)
+    await button(page, '重试').waitFor()
+    expect(await button(page, '保存').isDisabled()).toBe(true)
+  })
+  await button(page, '重试').click()
+  await chooseFromMenu(card(page, '循环'), '删除')
+  await button(page, '返回').click()
+  await button(page, '继续编辑').click()
+  await button(page, '返回').click()
+  await button(page, '放弃修改').click()
+  await home()
+
+  await edit(appCode)
+  await card(page, '移动到元素').dragTo(button(page, '插入流程节点').last())
+  await button(page, '保存').click()
+  machine.cloud.switches.setFault('/app/release', { refuse: '空间已满' })
+  await button(page, '保存').click()
+  await page.getByText('空间已满').waitFor()
+  machine.cloud.switches.clearFaults()
+  await page.getByText('保存失败').waitFor()
+  await button(page, '保存').click()
+  await home()
+  expect((await storedDocument(appCode)).graph.map(({ sequence }) => sequence)).toEqual([[1, 2], [], []])
+
+  await edit(appCode)
+  await button(page, '变量').click()
+  await page.keyboard.press('Escape')
+  await button(page, '返回').click()
+  await home()
+})
+
+it('offers a sealed draft after the login has expired', async () => {
+  const secret = 'hunter2-of-the-draft'
+  await edit()
+  await button(page, '插入流程节点').last().click()
+  await page.getByRole('menuitem', { name: '输入文字' }).click()
+  await card(page, '输入文字').click()
+  await field('输入内容').fill(secret)
+  const stored = () => page.evaluate<string>('JSON.stringify(localStorage)')
+  await vi.waitFor(async () => expect(await stored()).toContain('flowDraft'), PATIENTLY)
+  expect(await stored()).not.toContain(secret)
+
+  await machine.quit()
+  machine.cloud.switches.expireLogins()
+  await start()
+  await visitEditor(page)
+  await button(page, '恢复').click()
+  await card(page, '输入文字').click()
+  expect(await field('输入内容').inputValue()).toBe(secret)
+  await button(page, '返回').click()
+  await button(page, '放弃修改').click()
+  await home()
+  expect(await stored()).not.toContain('flowDraft')
+})

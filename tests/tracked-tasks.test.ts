@@ -1,0 +1,96 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished } from 'vitest'
+import type { ai } from '../common/ipc/channels/ai'
+import type { taskTracking } from '../common/ipc/channels/partners'
+import { AppStorageLayout } from '../main/store/storage-layout'
+import {
+  type ScriptedReply,
+  type ScriptedRequest,
+  startScriptedMessagesServer,
+} from '../platform/agent-program/testing/scripted-messages-server'
+import { answered, chatJourney, openPartner, say } from './chat'
+import { DirectChat } from './direct-chat'
+import { openPartnerCode, pageApi } from './page-api'
+
+const PATIENCE = { timeout: 30_000 }
+
+chatJourney('carries a task through conversations and a kill to its completion', async (firstPage, machine) => {
+  let page = firstPage
+  const code = openPartnerCode(page)
+  const tasks = () => pageApi<typeof taskTracking>(page, 'workspaceTaskTrackingApi')
+  const { databaseFile } = new AppStorageLayout({ userData: machine.userData, home: '/', logs: '/' })
+  const newestArtifact = () => {
+    const database = new Database(databaseFile, { readonly: true })
+    const row = database.prepare<[], Record<string, string>>('SELECT * FROM artifacts ORDER BY created_at DESC').get()
+    database.close()
+    return row ?? expect.fail('Nothing was delivered.')
+  }
+
+  await say(page, '写一个文件')
+  await answered(page, '文件写好了')
+  const first = newestArtifact()
+  const { id: taskId } = await tasks().create(code, { title: '周报' })
+  const worksetId = first.workset_id ?? ''
+  const { worksetReferences } = await tasks().attachWorkset(code, { taskId, worksetId, role: 'output' })
+  await tasks().setOutputRequirement(code, {
+    taskId,
+    taskWorksetReferenceId: worksetReferences[0]?.id ?? '',
+    outputKey: first.output_key ?? '',
+    required: true,
+    policyManifest: JSON.parse(first.effective_policy_manifest ?? ''),
+  })
+  const attempts = async () => (await tasks().get(code, taskId))?.attempts ?? []
+
+  await continueTask(page, 'task_unknown')
+  await page.getByText('要继续的任务不存在').first().waitFor()
+  await continueTask(page, taskId)
+  await answered(page, '"currentAttemptStatus": "running"')
+  expect(await attempts()).toMatchObject([{ status: 'succeeded', snapshots: [{ revisionId: first.revision_id }] }])
+  const { sessionIds } = (await tasks().get(code, taskId)) ?? expect.fail()
+  await pageApi<typeof ai>(page, 'aiApi').deleteSession(sessionIds[0] ?? '')
+
+  const script: ScriptedReply[] = [{ text: [new Promise<void>(() => {})] }]
+  const reply = ({ toolNames }: ScriptedRequest) => (toolNames.length > 0 && script.shift()) || '好的。'
+  const model = await startScriptedMessagesServer(...Array.from({ length: 50 }, () => reply))
+  onTestFinished(model.close)
+  const turnRequests = () => model.requests.filter(({ toolNames }) => toolNames.length > 0)
+  await DirectChat.withModel(page, machine, model.url)
+  await continueTask(page, taskId)
+  await expect.poll(turnRequests, PATIENCE).toHaveLength(1)
+  const told = JSON.stringify(turnRequests()[0]?.body)
+  expect(turnRequests()[0]?.system).toContain(`<workspace_task_snapshot>\n{"schemaVersion":1,"taskId":"${taskId}"`)
+  expect(told).toMatch(new RegExp(`activeTask[^}]*${taskId}`))
+  await machine.quit('SIGKILL')
+  page = await machine.open()
+  await openPartner(page)
+  expect((await attempts())[0]?.status).toBe('interrupted')
+
+  const note = join((await pageApi<typeof ai>(page, 'aiApi').getSessions())[0]?.workingDirectory ?? '', '练习笔记.md')
+  const present = turnRequests()[0]?.toolNames.find(name => name.endsWith('present_files')) ?? ''
+  const purpose = { _displayName: '交付', _intent: '交付' }
+  script.push(
+    { tools: [{ name: 'Bash', input: { command: `echo 第二版 >> '${note}'` } }] },
+    { tools: [{ name: present, input: { ...purpose, paths: [note] } }] },
+    '第二版好了。',
+  )
+  await continueTask(page, taskId)
+  await answered(page, '第二版好了。')
+  const second = newestArtifact()
+  expect(second.produced_by_attempt_id).toBe((await attempts())[0]?.id)
+  await say(page, '谢谢')
+  await answered(page, '好的。')
+  expect(JSON.stringify(turnRequests().at(-1)?.body)).not.toContain('<workspace_task_snapshot>')
+
+  const sessionId = (await tasks().get(code, taskId))?.sessionIds.at(-1) ?? ''
+  const start = () => tasks().start(code, { taskId, sessionId, idempotencyKey: 'once' })
+  const { attempt } = await start()
+  await tasks().stopAttempt(code, { taskId, attemptId: attempt.id })
+  expect((await start()).attempt).toMatchObject({ id: attempt.id, status: 'cancelled' })
+  const { completion } = await tasks().complete(code, { taskId, idempotencyKey: 'done' })
+  expect(completion?.outputs).toMatchObject([{ artifactId: second.id, revisionId: second.revision_id }])
+})
+
+const continueTask = (page: Page, taskId: string) =>
+  page.goto(page.url().replace(/\/chat.*/, `/chat?continueTaskId=${taskId}`))
