@@ -103,7 +103,7 @@ async function measureHold(bed: AgentBed, agent: AgentBackend): Promise<Measurem
     isOver = true
     holds.push(longest)
   }
-  return { name: 'event loop held by 10,000 deltas', value: median(holds), limit: 20, unit: 'ms' }
+  return { name: 'event loop held by 10,000 deltas', value: median(holds), limit: 12, unit: 'ms' }
 }
 
 async function readToEnd(agent: AgentBackend): Promise<void> {

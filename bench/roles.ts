@@ -37,14 +37,13 @@ export const measureRoles = (): Promise<Measurement[]> =>
 
 /** The program's own wiring, without a window. Its modules ask for their folders as soon as they are loaded. */
 async function openPartners(folder: string) {
-  process.env.HOME = join(folder, 'home')
   installDesktopShell(createInMemoryShell({ userData: join(folder, 'user'), appPath: ROOT }))
   const { applyAppStorageEnvironment, getAppStorageLayout } = await import('../main/store/storage-layout')
   applyAppStorageEnvironment(getAppStorageLayout())
   const context = (await import('../main/shell/wiring/create-context')).createAppBootstrapContext()
   const sessions = await (await import('../main/shell/wiring/session-manager')).startSessionManager()
   const services = (await import('../main/shell/wiring/partners')).createPartnerServices(context, sessions)
-  await context.workspaceService.syncWorkspaces(
+  await context.workspaceService.syncWorkspaceCacheWorkspaces(
     [...CODES, NEWCOMER].map(code => ({ wkpCode: code, wkpName: code, ownerDir: code })),
   )
   return {

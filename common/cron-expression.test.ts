@@ -32,6 +32,11 @@ describe('cron expressions', () => {
     expect(nextRunTime(expression, new Date(after), 'America/New_York')?.toISOString()).toBe(expected)
   })
 
+  it('finds a run that a skipped hour has moved past midnight', () => {
+    const next = nextRunTime('30 23 * * *', new Date('2026-03-29T01:29:59Z'), 'America/Nuuk')
+    expect(next?.toISOString()).toBe('2026-03-29T01:30:00.000Z')
+  })
+
   it("goes by this machine's clock without a zone", () => {
     expect(nextRunTime('15 10 * * *', new Date(2026, 5, 1, 10, 15))).toEqual(new Date(2026, 5, 2, 10, 15))
   })

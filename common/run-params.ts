@@ -91,10 +91,7 @@ export function buildRunConfig(schema: RunConfigDocument): RunConfig {
 }
 
 /** Lays values that were stored earlier over an app's present parameters. Those that the app has dropped go. */
-export function mergeRunParams(
-  template: StructuredRunParams,
-  stored: Partial<StructuredRunParams>,
-): StructuredRunParams {
+export function mergeRunParams(template: StructuredRunParams, stored: StoredRunParams): StructuredRunParams {
   const runConfig = { ...template.runConfig, ...stored.runConfig }
   return {
     runConfig: { ...runConfig, browserEngine: normalizeBrowserEngine(runConfig.browserEngine) },
@@ -185,4 +182,62 @@ export function mergeLegacyInputConfigs(
     const settings = Object.entries(entry).filter(([key, value]) => INPUT_SETTINGS.includes(key) && value !== undefined)
     return { ...param, inputConfig: { ...Object.fromEntries(settings), ...param.inputConfig } as AppInputConfig }
   })
+}
+
+/** An empty text is a value; only a missing one takes the default. */
+export const getGlobalParamValue = ({ value, defaultValue }: GlobalParam): string => String(value ?? defaultValue ?? '')
+
+export function isEmptyGlobalParamValue(value: string, controlType: string): boolean {
+  if (controlType === 'checkbox' || controlType === 'switch') return false
+  return controlType === 'multi-select' ? parseStringArray(value).length === 0 : value.trim() === ''
+}
+
+export function getGlobalParamError(param: GlobalParam): string | undefined {
+  const { required, controlType, displayName } = resolveInputConfig(param)
+  const isMissing = required && isEmptyGlobalParamValue(getGlobalParamValue(param), controlType)
+  return isMissing ? `${displayName || param.name} 为必填项` : undefined
+}
+
+export const normalizeRunConfig = (config?: Partial<RunConfig> | null): RunConfig => ({
+  ...config,
+  outputFormat: config?.outputFormat || DEFAULT_RUN_CONFIG.outputFormat,
+  savePath: config?.savePath || DEFAULT_RUN_CONFIG.savePath,
+  browserEngine: normalizeBrowserEngine(config?.browserEngine),
+})
+
+/** Run parameters as any version has stored them. */
+export interface StoredRunParams {
+  runConfig?: Partial<RunConfig>
+  globalParams?: GlobalParam[]
+  appInputConfigs?: LegacyInputConfig[]
+}
+
+/** Members that are not known here are carried along. */
+export const normalizeRunParamsData = ({ appInputConfigs, ...data }: StoredRunParams): StructuredRunParams => ({
+  ...data,
+  runConfig: normalizeRunConfig(data.runConfig),
+  globalParams: mergeLegacyInputConfigs(Array.isArray(data.globalParams) ? data.globalParams : [], appInputConfigs),
+})
+
+/** Agents store plain values by name, without a run configuration or a list of variables. */
+export const isFlatRunParams = ({ runConfig, globalParams }: StoredRunParams): boolean =>
+  !Array.isArray(globalParams) && (typeof runConfig !== 'object' || runConfig === null)
+
+/** As `mergeRunParams`, for stored values of either form. */
+export function applyStoredRunParams(template: StructuredRunParams, stored: StoredRunParams): StructuredRunParams {
+  if (!isFlatRunParams(stored)) return mergeRunParams(template, stored)
+  const values = new Map<string, unknown>(Object.entries(stored))
+  return {
+    runConfig: template.runConfig,
+    globalParams: template.globalParams.map(param => {
+      const value = values.get(param.name.trim())
+      return value == null ? param : { ...param, value: flatValueText(param, value) }
+    }),
+  }
+}
+
+/** A text variable keeps several values, such as addresses, one in each line. */
+function flatValueText({ dataType }: GlobalParam, value: unknown): string {
+  if (Array.isArray(value) && dataType === 'text') return value.join('\n')
+  return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }

@@ -43,6 +43,9 @@ export async function openPartner(page: Page, place = 0) {
   await composer(page).waitFor()
 }
 
+/** Of the partner whose chat is open. */
+export const openPartnerCode = (page: Page): string => /ai-workspaces\/([^/]+)\/chat/.exec(page.url())?.[1] ?? ''
+
 /** Where messages are written. */
 export const composer = (page: Page) => page.getByRole('region', { name: '消息输入' }).getByRole('textbox')
 

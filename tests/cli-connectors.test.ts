@@ -5,13 +5,13 @@ import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
-import type { connectors } from '../common/ipc/channels/ai'
+import type { AiApi } from '../common/ipc/window'
 import { startScriptedMessagesServer } from '../platform/agent-program/testing/scripted-messages-server'
 import { VendorStandIns } from '../platform/connectors/testing/vendor-stand-ins'
 import { build } from '../scripts/build.mjs'
-import { answered, button, openPartner, PHONE, say, signIn } from './chat'
+import { apiOf } from './bridge'
+import { answered, button, openPartner, openPartnerCode, PHONE, say, signIn } from './chat'
 import { DirectChat, processesOf } from './direct-chat'
-import { openPartnerCode, pageApi } from './page-api'
 import { Machine } from './program'
 
 const PATIENCE = { timeout: 60_000 }
@@ -96,7 +96,7 @@ it('signs in to Feishu once for two partners', async () => {
   }
   expect(readFileSync(opened, 'utf8')).toBe('https://accounts.feishu.cn/device?code=one-time\n')
   expect(vendors.commands.filter(command => command.includes('auth login'))).toHaveLength(1)
-  const api = pageApi<typeof connectors>(page, 'aiApi')
+  const api = apiOf<AiApi>(page, 'aiApi')
   const states = () => Promise.all(codes.map(async code => (await api.listConnectors(code))[1]?.status))
   await expect.poll(states, PATIENCE).toEqual(['connected', 'connected'])
 

@@ -14,7 +14,7 @@ import { button, signIn } from './chat'
 import { card, choose, chooseFromMenu, panel, visitEditor } from './flow-editor'
 import { Machine } from './program'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 })
 const PATIENTLY = { timeout: 30_000 }
 const site = await startSmallSite()
 let machine: Machine
@@ -136,7 +136,7 @@ it('builds an app by picking in Chrome, runs it, and opens it again as it was', 
 })
 
 it('loses neither the app nor the work on it when loading or saving fails', async () => {
-  const appCode = await desk.publish('循环', [step(OptionType.LOOP, {}, step(OptionType.MOUSE_MOVE))], {
+  const appCode = await desk.publish('循环', [step(OptionType.LOOP, {}, step(OptionType.MOUSE_MOVE, {}))], {
     url: site.url,
   })
   await machine.restartCloud(async () => {

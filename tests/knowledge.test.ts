@@ -11,7 +11,7 @@ import {
 } from '../platform/agent-program/testing/scripted-messages-server'
 import { build } from '../scripts/build.mjs'
 import { apiOf } from './bridge'
-import { chatJourney, openPartner, signIn } from './chat'
+import { answered, button, chatJourney, openPartner, say, signIn } from './chat'
 import { Machine } from './program'
 
 const PATIENT = { timeout: 60_000 }
@@ -92,7 +92,8 @@ it('a partner finds what was imported, also after a crash and in a copy of its d
   const machine = await Machine.create()
   try {
     installChooser(machine)
-    let desk = await openDesk(await signIn(machine), machine)
+    const page = await signIn(machine)
+    let desk = await openDesk(page, machine)
     const { partners, wkpCode } = desk
     await partners.removeEnabledSource(wkpCode, 'workspace-knowledge')
     expect(await desk.ask('卷末的话', { localKnowledgeFirst: true })).not.toContain('本地知识库里')
@@ -108,6 +109,11 @@ it('a partner finds what was imported, also after a crash and in a copy of its d
       const answer = await desk.ask(word, { localKnowledgeFirst: true })
       expect(answer).toMatch(new RegExp(`《${name.slice(0, 2)}》[^《]*${word}`))
     }
+
+    await button(page, '更多功能').click()
+    await button(page, '本地知识').click()
+    await say(page, '仓库钥匙在哪份文档里')
+    await answered(page, '《宽字》')
 
     const pages = (word: string) => pdfOf(Array(3_000).fill(`BT /F1 9 Tf 50 800 Td (${word}) Tj ET`))
     await desk.importFiles({ 'one.pdf': pages('one'), 'two.pdf': pages('two') }, { background: true })
@@ -145,7 +151,10 @@ chatJourney('a model files documents of its workspace, and no others', async (pa
     // Partners only search. Filing is for the sessions of a plain workspace.
     const folder = join(machine.folder, 'plain')
     const { id: workspaceId } = await ai.createWorkspaceAtPath('Plain', folder)
-    const { id: sessionId } = await ai.createSession(workspaceId, { permissionMode: 'allow-all', systemPromptPreset: 'default' })
+    const { id: sessionId } = await ai.createSession(workspaceId, {
+      permissionMode: 'allow-all',
+      systemPromptPreset: 'default',
+    })
     for (const name of ['prices.md', 'credentials.json', '../diary.md'])
       writeFileSync(join(folder, name), `price ${name}`)
     symlinkSync(join(machine.folder, 'diary.md'), join(folder, 'link.md'))

@@ -26,6 +26,7 @@ chatJourney('writes outside the partner’s folder only when the user allows it'
   expect(existsSync(file)).toBe(true)
 
   await say(page, '运行一条命令')
+  await page.getByText('会向这条命令开放整个文件夹').waitFor()
   await button(page, '允许本次').click()
   await answered(page, '完成了')
   expect(existsSync(join(machine.folder, 'home/korvane-practice.txt'))).toBe(true)

@@ -1,12 +1,11 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import type { ai } from '../common/ipc/channels/ai'
-import type { partnerChannels, workspaceSession } from '../common/ipc/channels/partners'
+import type { AiApi, WorkspaceSessionApi } from '../common/ipc/window'
 import { LocalDingTalk } from '../platform/dingtalk/testing/local-dingtalk'
 import { build } from '../scripts/build.mjs'
-import { button, openList, openPartner, PHONE, signIn } from './chat'
-import { openPartnerCode, pageApi } from './page-api'
+import { apiOf } from './bridge'
+import { button, openList, openPartner, openPartnerCode, PHONE, signIn } from './chat'
 import { Machine } from './program'
 
 const PATIENCE = { timeout: 30_000 }
@@ -20,8 +19,8 @@ it('lets an admitted person work with a partner through its robot', async () => 
   const page = await signIn(machine)
   await openPartner(page)
   const code = openPartnerCode(page)
-  const partners = pageApi<typeof workspaceSession & typeof partnerChannels>(page, 'workspaceSessionApi')
-  const sessions = pageApi<typeof ai>(page, 'aiApi')
+  const partners = apiOf<WorkspaceSessionApi>(page, 'workspaceSessionApi')
+  const sessions = apiOf<AiApi>(page, 'aiApi')
   const chats = async () => (await sessions.getSessions()).filter(({ source }) => source === 'dingtalk')
   const robot = dingTalk.addRobot()
   const { clientId, clientSecret } = robot

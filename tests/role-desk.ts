@@ -3,7 +3,7 @@ import type { TemplateDownload } from '../common/cloud/role-templates'
 import type { digitalHumanTemplate } from '../common/ipc/channels/digital-human'
 import type { Args, Reply } from '../common/ipc/contract'
 import { AppDesk } from './app-desk'
-import { composer } from './chat'
+import { button, composer } from './chat'
 import type { Machine } from './program'
 
 type Channels = typeof digitalHumanTemplate
@@ -35,14 +35,15 @@ export class RoleDesk {
     }
   }
 
-  /** Loads the page anew, below the list of partners. */
-  async visit(path = ''): Promise<void> {
-    await this.page.goto(this.page.url().replace(/\/ai-workspaces.*/, `/ai-workspaces${path}`))
+  /** A page that is loaded anew begins there. */
+  async openList(): Promise<void> {
     await this.page.reload()
+    await button(this.page, '开始任务').first().waitFor()
   }
 
   async openChat(wkpCode: string): Promise<void> {
-    await this.visit(`/${wkpCode}/chat`)
+    await this.openList()
+    await this.page.goto(`${this.page.url()}/${wkpCode}/chat`)
     await composer(this.page).waitFor()
   }
 }

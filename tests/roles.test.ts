@@ -13,13 +13,13 @@ chatJourney('hires the partners of the store, with their roles, skills and knowl
   await expect(desk.hire(wkpCode, 'store-operator')).rejects.toThrow('未绑定/无权限：shop-prices')
   expect((await desk.ask('getBuilderSnapshot', wkpCode)).templateRef).toEqual(templateRef)
 
-  await desk.apps.askCloud(`/app/store/download?appCode=shop-prices`)
+  await desk.apps.askCloud('/app/store/download?appCode=shop-prices&sign=any')
   await desk.apps.bind(partner, ['shop-prices'])
   for (const id of ['office-assistant', 'study-coach', 'store-operator']) await desk.hire(wkpCode, id)
   const { data: tasks } = await desk.apps.invoke('scheduled-task:list', { wkpCode })
   expect(tasks).toMatchObject([{ enabled: 0 }, { enabled: 0 }, { enabled: 0 }])
-  await desk.visit()
-  await page.getByText('商品文案').first().waitFor()
+  await desk.openList()
+  await page.getByRole('listitem', { name: '商品文案' }).first().waitFor()
 
   await desk.openChat(wkpCode)
   await say(page, '你是谁')
@@ -32,8 +32,8 @@ chatJourney('hires the partners of the store, with their roles, skills and knowl
   await say(page, '查知识库：定价规则')
   await answered(page, '《定价规则》')
 
-  const { list } = await desk.apps.askCloud<SkillPage>('/api/skill-market/skills?pageNo=1&pageSize=20')
-  for (const { id, folderName: slug } of list) {
+  const { data: skills } = await desk.apps.askCloud<SkillPage>('/api/skill-market/skills?pageNo=1&pageSize=20')
+  for (const { id, folderName: slug } of skills) {
     const download = await desk.apps.askCloud<SkillDownload>(`/api/skill-market/skills/${id}/download`)
     await desk.ask('installMarketSkill', { wkpCode, slug, ...download })
   }

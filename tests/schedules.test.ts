@@ -5,7 +5,7 @@ import { APP_STATUS } from '../common/apps/run-log'
 import type { Session } from '../common/sessions/session-types'
 import type { ScheduledTaskPage } from '../common/workflows/scheduled-task'
 import { AppDesk } from './app-desk'
-import { answered, button, chatJourney, say } from './chat'
+import { answered, button, chatJourney, openPartner, say } from './chat'
 
 const PASSWORD = 'correct-horse-battery'
 const WITHIN_ITS_MINUTE = { timeout: 100_000 }
@@ -22,7 +22,9 @@ chatJourney(
     let desk = new AppDesk(page, machine.cloud.url, machine.userData)
     const [partner = expect.fail()] = await desk.partners()
     const { wkpCode } = partner
+    await page.goBack()
     await desk.bind(partner, ['shop-prices'])
+    await openPartner(page)
     await say(page, '一分钟后提醒我')
     await answered(page, '定好了')
     const { data }: ScheduledTaskPage = await desk.invoke('scheduled-task:list', { wkpCode })

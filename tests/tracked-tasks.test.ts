@@ -2,24 +2,23 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
-import type { ai } from '../common/ipc/channels/ai'
-import type { taskTracking } from '../common/ipc/channels/partners'
+import type { AiApi, WorkspaceTaskTrackingApi } from '../common/ipc/window'
 import { AppStorageLayout } from '../main/store/storage-layout'
 import {
   type ScriptedReply,
   type ScriptedRequest,
   startScriptedMessagesServer,
 } from '../platform/agent-program/testing/scripted-messages-server'
-import { answered, chatJourney, openPartner, say } from './chat'
+import { apiOf } from './bridge'
+import { answered, chatJourney, openPartner, openPartnerCode, say } from './chat'
 import { DirectChat } from './direct-chat'
-import { openPartnerCode, pageApi } from './page-api'
 
 const PATIENCE = { timeout: 30_000 }
 
 chatJourney('carries a task through conversations and a kill to its completion', async (firstPage, machine) => {
   let page = firstPage
   const code = openPartnerCode(page)
-  const tasks = () => pageApi<typeof taskTracking>(page, 'workspaceTaskTrackingApi')
+  const tasks = () => apiOf<WorkspaceTaskTrackingApi>(page, 'workspaceTaskTrackingApi')
   const { databaseFile } = new AppStorageLayout({ userData: machine.userData, home: '/', logs: '/' })
   const newestArtifact = () => {
     const database = new Database(databaseFile, { readonly: true })
@@ -32,15 +31,17 @@ chatJourney('carries a task through conversations and a kill to its completion',
   await answered(page, '文件写好了')
   const first = newestArtifact()
   const { id: taskId } = await tasks().create(code, { title: '周报' })
-  const worksetId = first.workset_id ?? ''
-  const { worksetReferences } = await tasks().attachWorkset(code, { taskId, worksetId, role: 'output' })
-  await tasks().setOutputRequirement(code, {
-    taskId,
-    taskWorksetReferenceId: worksetReferences[0]?.id ?? '',
-    outputKey: first.output_key ?? '',
-    required: true,
-    policyManifest: JSON.parse(first.effective_policy_manifest ?? ''),
-  })
+  const demand = async ({ workset_id: worksetId = '', ...artifact }: Record<string, string>) => {
+    const { worksetReferences } = await tasks().attachWorkset(code, { taskId, worksetId, role: 'output' })
+    await tasks().setOutputRequirement(code, {
+      taskId,
+      taskWorksetReferenceId: worksetReferences.at(-1)?.id ?? '',
+      outputKey: artifact.output_key ?? '',
+      required: true,
+      policyManifest: JSON.parse(artifact.effective_policy_manifest ?? ''),
+    })
+  }
+  await demand(first)
   const attempts = async () => (await tasks().get(code, taskId))?.attempts ?? []
 
   await continueTask(page, 'task_unknown')
@@ -49,7 +50,7 @@ chatJourney('carries a task through conversations and a kill to its completion',
   await answered(page, '"currentAttemptStatus": "running"')
   expect(await attempts()).toMatchObject([{ status: 'succeeded', snapshots: [{ revisionId: first.revision_id }] }])
   const { sessionIds } = (await tasks().get(code, taskId)) ?? expect.fail()
-  await pageApi<typeof ai>(page, 'aiApi').deleteSession(sessionIds[0] ?? '')
+  await apiOf<AiApi>(page, 'aiApi').deleteSession(sessionIds[0] ?? '')
 
   const script: ScriptedReply[] = [{ text: [new Promise<void>(() => {})] }]
   const reply = ({ toolNames }: ScriptedRequest) => (toolNames.length > 0 && script.shift()) || '好的。'
@@ -67,20 +68,27 @@ chatJourney('carries a task through conversations and a kill to its completion',
   await openPartner(page)
   expect((await attempts())[0]?.status).toBe('interrupted')
 
-  const note = join((await pageApi<typeof ai>(page, 'aiApi').getSessions())[0]?.workingDirectory ?? '', '练习笔记.md')
+  const note = join((await apiOf<AiApi>(page, 'aiApi').getSessions())[0]?.workingDirectory ?? '', '练习笔记.md')
   const present = turnRequests()[0]?.toolNames.find(name => name.endsWith('present_files')) ?? ''
   const purpose = { _displayName: '交付', _intent: '交付' }
-  script.push(
-    { tools: [{ name: 'Bash', input: { command: `echo 第二版 >> '${note}'` } }] },
-    { tools: [{ name: present, input: { ...purpose, paths: [note] } }] },
-    '第二版好了。',
-  )
+  const playRevision = (name: string) =>
+    script.push(
+      { tools: [{ name: 'Bash', input: { command: `echo ${name} >> '${note}'` } }] },
+      { tools: [{ name: present, input: { ...purpose, paths: [note] } }] },
+      `${name}好了。`,
+    )
+  playRevision('第二版')
   await continueTask(page, taskId)
   await answered(page, '第二版好了。')
   const second = newestArtifact()
   expect(second.produced_by_attempt_id).toBe((await attempts())[0]?.id)
-  await say(page, '谢谢')
-  await answered(page, '好的。')
+  // Another conversation has a workset of its own.
+  await demand(second)
+  playRevision('第三版')
+  await say(page, '再改一次')
+  await answered(page, '第三版好了。')
+  const third = newestArtifact()
+  expect(third).toMatchObject({ workset_id: second.workset_id, produced_by_attempt_id: null })
   expect(JSON.stringify(turnRequests().at(-1)?.body)).not.toContain('<workspace_task_snapshot>')
 
   const sessionId = (await tasks().get(code, taskId))?.sessionIds.at(-1) ?? ''
@@ -89,7 +97,7 @@ chatJourney('carries a task through conversations and a kill to its completion',
   await tasks().stopAttempt(code, { taskId, attemptId: attempt.id })
   expect((await start()).attempt).toMatchObject({ id: attempt.id, status: 'cancelled' })
   const { completion } = await tasks().complete(code, { taskId, idempotencyKey: 'done' })
-  expect(completion?.outputs).toMatchObject([{ artifactId: second.id, revisionId: second.revision_id }])
+  expect(completion?.outputs.map(({ artifactId }) => artifactId).sort()).toEqual([first.id, third.id].sort())
 })
 
 const continueTask = (page: Page, taskId: string) =>

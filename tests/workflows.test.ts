@@ -47,8 +47,9 @@ chatJourney('runs an app, and a chain of two as often as it is asked to', async 
   const [links, checked] = run.steps.map(({ outputs }) => outputs)
   expect(links?.count).toBeGreaterThan(1)
   expect(checked?.网址).toEqual(links?.地址)
-  const session = { sessionId: run.sessionId }
-  expect(await desk.invoke('workspace-content:list-worksets', session)).toHaveLength(3)
+  const [{ worksetId } = expect.fail()] = run.steps[0]?.receipt?.stagedOutputs ?? []
+  const { revisions } = await desk.invoke('workspace-content:history', { sessionId: run.sessionId, worksetId })
+  expect(revisions).toHaveLength(3)
   const profile = join(machine.userData, 'workspaces', ownerDir ?? '', 'chromeUserData')
   const processes = () => execFileSync('ps', ['-eww', '-o', 'args'], { encoding: 'utf8', maxBuffer: 2 ** 26 })
   await expect.poll(() => processes().includes(profile), PATIENTLY).toBe(false)

@@ -1,7 +1,5 @@
-import { join } from 'node:path'
 import { desktopShell } from '../../platform/desktop-shell/main'
-import { formatDailyLogFileName, log } from '../logging/product-log'
-import { getAppStorageLayout } from '../store/storage-layout'
+import { log } from '../logging/product-log'
 import { type ImageProcessor, nativeImageProcessor } from './images'
 import { openWebAddress } from './system-actions'
 
@@ -11,11 +9,8 @@ export interface AgentPlatform {
   readonly resourcesPath: string
   readonly isPackaged: boolean
   readonly appVersion: string
-  readonly isDebugMode: boolean
   readonly imageProcessor: ImageProcessor
   readonly logger: typeof log
-  /** Today's log file of the main process. */
-  getLogFilePath(): string | undefined
   openPath(path: string): Promise<void>
   openExternal(url: string): Promise<void>
   showItemInFolder(path: string): void
@@ -30,10 +25,8 @@ export function createElectronPlatform(): AgentPlatform {
     resourcesPath: app.resourcesPath || app.appPath,
     isPackaged: app.isPackaged,
     appVersion: app.version,
-    isDebugMode: !app.isPackaged,
     imageProcessor: nativeImageProcessor,
     logger: log,
-    getLogFilePath: () => join(getAppStorageLayout().logsDir, formatDailyLogFileName('main', new Date())),
     async openPath(path) {
       const error = await system.openPath(path)
       if (error) throw new Error(error)

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import { chineseOrder } from '../digital-humans/skill-assets'
+import { isIndexOrLog } from '../knowledge/base/layout'
 import { callKnowledgeThread, inKnowledgeLine } from '../knowledge/knowledge-base'
 import { readKnowledgeManifestRecord } from '../knowledge/source-records'
 import { writeFileAtomic } from '../store/atomic-write'
@@ -56,7 +57,10 @@ async function writeKnowledgeManifest(root: string, documents: string[], { roleP
 async function importCompiledKnowledgeFiles(root: string, template: LoadedTemplate): Promise<string[]> {
   if (template.compiledKnowledgeFiles.length === 0) return []
   const slug = templateSlugOf(template.templateRef)
+  // An exported knowledge base brings its own index page and log, which would be listed and found like documents.
+  const isExported = template.compiledKnowledgeFiles.some(isKnowledgeManifest)
   const files = template.compiledKnowledgeFiles.flatMap(file => {
+    if (isExported && isGeneratedPage(file)) return []
     const [folder = '', ...rest] = file.relativePath.split('/')
     if (!COMPILED_FOLDERS.includes(folder) || rest.length === 0) return []
     return { ...file, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
@@ -77,6 +81,8 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
   return files.map(({ target }) => target).sort(chineseOrder.compare)
 }
 
+const isGeneratedPage = ({ relativePath }: ListedFile): boolean => isIndexOrLog(`knowledge/${relativePath}`)
+
 async function writeWithFolders(path: string, content: string | Buffer): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   await writeFileAtomic(path, content)
@@ -91,6 +97,6 @@ export async function listCompiledKnowledgeFiles(root: string): Promise<ListedFi
       if (!relativePath.endsWith('.tmp')) files.push({ sourcePath, relativePath: `${folder}/${relativePath}` })
     }
   }
-  const hasContent = files.some(({ relativePath }) => !/^manifests\/|^wiki\/(?:index|log)\.md$/.test(relativePath))
+  const hasContent = files.some(file => !file.relativePath.startsWith('manifests/') && !isGeneratedPage(file))
   return hasContent || readKnowledgeManifestRecord(root).sources.length > 0 ? files.sort(byRelativePath) : []
 }

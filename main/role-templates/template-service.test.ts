@@ -160,6 +160,7 @@ it('exports a partner without its passwords and paths, into a package that anoth
     ['report'],
     2,
   ])
+  expect((await fixture.knowledge.listKnowledgeFiles('W2')).sources.map(({ title }) => title)).not.toContain('log')
   expect(tasksOf('W2')).toMatchObject([{ targetId: 'A1', enabled: 0 }])
   expect(json(await answerKnowledgeQuery(service.getWorkspacePath('W2'), { question: '蓝莓礼盒' }))).toContain(
     '八十八元',

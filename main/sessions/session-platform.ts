@@ -5,7 +5,7 @@ import { createLogger } from '../logging/debug-logger'
 export interface SessionPlatform
   extends Pick<
     AgentPlatform,
-    'appRootPath' | 'resourcesPath' | 'isPackaged' | 'isDebugMode' | 'getLogFilePath' | 'imageProcessor' | 'logger'
+    'appRootPath' | 'resourcesPath' | 'isPackaged' | 'imageProcessor' | 'logger'
   > {
   /** Takes errors that a person has to look at; without it they go to the log. */
   captureError?(error: Error): void

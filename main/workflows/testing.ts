@@ -42,19 +42,19 @@ export function manifestWith(
 class ScriptedBridge extends WorkspaceBridgeService {
   /** Their task ids are "t1", "t2" and so on. */
   readonly submitted: AppRunRequest[] = []
-  readonly results = new Map<string, Pick<AppRunResult, 'status' | 'receipt'>>()
+  readonly taskStates = new Map<string, Pick<AppRunResult, 'status' | 'receipt'>>()
   browserStops = 0
 
   override async runApp(request: AppRunRequest): Promise<AppRunSubmission> {
     const app = this.getAppCapability(request.wkpCode, request.appCode)
     if (!app) throw new Error('工作区应用不存在')
     const taskId = `t${this.submitted.push(request)}`
-    this.results.set(taskId, { status: 'running', receipt: null })
+    this.taskStates.set(taskId, { status: 'running', receipt: null })
     return { taskId, status: 'running', queuePosition: null, queueItem: queueItem(taskId), app }
   }
 
   override async getAppRunResult(taskId: string): Promise<AppRunResult | null> {
-    const result = this.results.get(taskId)
+    const result = this.taskStates.get(taskId)
     return result ? { ...NOTHING_KNOWN, taskId, source: 'log', logContent: null, ...result } : null
   }
 
@@ -76,7 +76,7 @@ class ScriptedBridge extends WorkspaceBridgeService {
       warnings: [],
       stagedOutputs: [],
     }
-    this.results.set(taskId, { status: status ?? (hasFailed ? 'failed' : 'completed'), receipt })
+    this.taskStates.set(taskId, { status: status ?? (hasFailed ? 'failed' : 'completed'), receipt })
   }
 }
 

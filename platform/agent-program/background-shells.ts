@@ -4,12 +4,14 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { readCommandOutput } from './command-output'
-import { commandLineOf, stopProcessTree } from './process-tree'
+import { commandLineOf, groupHasVariable, stopProcessTree } from './process-tree'
 import { type ShellSurroundings, startShell } from './shell-process'
 import type { BackgroundJob } from './tools/tool-types'
 
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 const KILL_AFTER_MS = 1_500
+/** Marks what a shell has started, which may outlive it (`server &`). */
+const SHELL_ID = 'KORVANE_SHELL_ID'
 
 /**
  * Runs the command and reports its exit code on channel 3, even when this program is gone by then.
@@ -62,7 +64,7 @@ export class BackgroundShells {
         report,
         ownGroup: true,
       }
-      const shell = await startShell(start, surroundings)
+      const shell = await startShell(start, { ...surroundings, env: { ...surroundings.env, [SHELL_ID]: id } })
       const owner = surroundings.env.DRELLIS_SESSION_DIR
       await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command, owner }), { mode: 0o600 })
       return {
@@ -97,10 +99,10 @@ export class BackgroundShells {
     }
   }
 
-  /** Whether the shell was still running. */
+  /** Whether anything of the shell was still running. */
   async stop(id: string): Promise<boolean> {
     const record = await this.read(id)
-    if (!record || !(await this.isRunning(id, record.pid))) return false
+    if (!record || !(await this.hasProcesses(id, record.pid))) return false
     if (process.platform === 'win32') {
       await stopProcessTree(record.pid)
       return true
@@ -129,6 +131,10 @@ export class BackgroundShells {
     return (await commandLineOf(pid))?.includes(id) ?? false
   }
 
+  private async hasProcesses(id: string, pid: number): Promise<boolean> {
+    return (await this.isRunning(id, pid)) || (sendToGroup(pid, 0) && groupHasVariable(pid, `${SHELL_ID}=${id}`))
+  }
+
   private async read(id: string) {
     if (!/^shell-[0-9a-f]+$/.test(id)) return undefined
     const text = await readFile(this.file(id, 'json'), 'utf8').catch(() => undefined)
@@ -151,7 +157,7 @@ export class BackgroundShells {
       const newest = await stat(this.file(id, 'log')).catch(() => undefined)
       if (newest && Date.now() - newest.mtimeMs < KEPT_MS) continue
       const record = await this.read(id).catch(() => undefined)
-      if (!record || !(await this.isRunning(id, record.pid))) await this.forget(id)
+      if (!record || !(await this.hasProcesses(id, record.pid))) await this.forget(id)
     }
   }
 }

@@ -12,8 +12,8 @@ export interface UserEntry {
   type: 'user'
   uuid: string
   content: RequestBlock[]
-  /** What the application calls the user's message. */
-  promptId?: string
+  /** What the application calls the user's messages that stand in it. */
+  promptIds?: string[]
   /** Follows the results of tools, and is no message of its own. */
   isNote?: true
 }

@@ -26,22 +26,23 @@ function withDescendants(root: number, parents: Map<number, number>): number[] {
 async function parentOfEach(): Promise<Map<number, number>> {
   if (process.platform === 'linux') {
     // Small systems have no `ps`.
-    const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
-    return new Map(pids.flatMap(pid => parentFromProc(pid)))
+    return new Map(processIds().map(pid => [pid, familyOf(pid)?.parent ?? 0]))
   }
   const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid='])
   const rows = stdout.trim().split('\n')
   return new Map(rows.map(row => row.trim().split(/\s+/).map(Number) as [number, number]))
 }
 
-function parentFromProc(pid: string): [number, number][] {
+const processIds = (): number[] => readdirSync('/proc').map(Number).filter(Number.isInteger)
+
+function familyOf(pid: number): { parent: number; group: number } | undefined {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
     // The name before it stands in brackets and may hold blanks.
-    const [, parent] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-    return [[Number(pid), Number(parent)]]
+    const [, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+    return { parent: Number(parent), group: Number(group) }
   } catch {
-    return []
+    return undefined
   }
 }
 
@@ -53,6 +54,19 @@ function sendSignal(pids: number[], signal: NodeJS.Signals): void {
       // It has ended already.
     }
   }
+}
+
+/** Whether a process of this group was started with the variable, given as "name=value". Only Linux tells. */
+export function groupHasVariable(group: number, variable: string): boolean {
+  if (process.platform !== 'linux') return false
+  return processIds().some(pid => {
+    if (familyOf(pid)?.group !== group) return false
+    try {
+      return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable)
+    } catch {
+      return false
+    }
+  })
 }
 
 /** The command line of a running process. */

@@ -22,6 +22,7 @@ import { runTurnLoop, SHORTFALLS } from './turn-loop'
 
 /** Endpoints run their own tools, such as a search, in pieces. */
 const MAX_PAUSES = 5
+const GO_ON = "The turn was interrupted. Go on with the user's latest message."
 
 export interface QueryStart {
   parent: ParentLink
@@ -117,9 +118,10 @@ async function answer(
 
   await compactWhenFull(scope, conversation)
   const { promptId } = scope.options
-  // An application that was killed before it heard of this sends the message again.
-  if (!promptId || store.openQuestion?.promptId !== promptId) store.addUserMessage(content, promptId)
-  if (promptId) await scope.parent.send({ type: 'system', subtype: 'prompt_stored' })
+  // An application that stopped listening before it heard of this, or was killed, sends the message again.
+  if (!promptId || !store.holdsPrompt(promptId)) store.addUserMessage(content, promptId)
+  else if (!store.openQuestion) store.addUserMessage(GO_ON)
+  if (promptId) await scope.parent.send({ type: 'system', subtype: 'prompt_stored', prompt_ids: [promptId] })
   const end = await runTurnLoop(scope, conversation)
   if (end.shortfall === 'max_turns') {
     return {

@@ -69,7 +69,7 @@ export class SessionStore {
 
   addUserMessage(content: string | RequestBlock[], promptId?: string): void {
     const blocks: RequestBlock[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
-    this.append({ type: 'user', uuid: randomUUID(), content: blocks, promptId })
+    this.append({ type: 'user', uuid: randomUUID(), content: blocks, ...(promptId && { promptIds: [promptId] }) })
   }
 
   addResponse({ id, content, usage }: ApiResponse, model: string): void {
@@ -85,8 +85,12 @@ export class SessionStore {
   }
 
   /** What the application has to tell the model behind the results of its calls. */
-  addNotes(content: TextBlock[]): void {
-    if (content.length > 0) this.append({ type: 'user', uuid: randomUUID(), content, isNote: true })
+  addNotes(content: TextBlock[], promptIds?: string[]): void {
+    if (content.length > 0) this.append({ type: 'user', uuid: randomUUID(), content, isNote: true, promptIds })
+  }
+
+  holdsPrompt(promptId: string): boolean {
+    return this.entries.some(entry => entry.type === 'user' && entry.promptIds?.includes(promptId))
   }
 
   /** The given id, unless it has another form or occurred before. Ids lead to places in the conversation. */

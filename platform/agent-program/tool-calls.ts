@@ -1,5 +1,5 @@
 import { errorText } from '../../common/error-text'
-import type { TextBlock, ToolUseBlock } from '../agent-sdk/messages-api'
+import type { ToolUseBlock } from '../agent-sdk/messages-api'
 import type { ApprovedWrite, HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/types'
 import { type JudgedPaths, realPathsOf, refuseMovedPaths } from './judged-paths'
 import { splitInput } from './offered-tools'
@@ -20,6 +20,12 @@ type CheckedCall =
     }
   | { refusal: string }
 
+/** What a hook has to tell the model, and which of the user's messages that is. */
+interface Note {
+  text: string
+  promptIds: string[]
+}
+
 /**
  * Runs all calls of one response, hands on each result as it comes, and answers what the hooks have to tell the model.
  * The checks run at the same time, so that several questions can wait for the user.
@@ -29,13 +35,13 @@ export async function runToolCalls(
   conversation: Conversation,
   calls: readonly ToolUseBlock[],
   onResult: (result: SdkToolResultBlock) => void,
-): Promise<TextBlock[]> {
-  const notes = new Map<string, string>()
+): Promise<Note[]> {
+  const notes = new Map<string, Note>()
   const earlier: { tool?: OfferedTool; ended: Promise<void> }[] = []
   for (const call of calls) {
     const tool = conversation.tools.get(call.name)
     const before = Promise.all(earlier.flatMap(other => (waitsFor(tool, other.tool) ? other.ended : [])))
-    const tellModel = (note: string) => notes.set(call.id, note)
+    const tellModel = (note: Note) => notes.set(call.id, note)
     const result = checkCall(scope, conversation, call, tellModel).then(async checked => {
       await before
       if ('refusal' in checked) return failed(call, checked.refusal)
@@ -45,7 +51,7 @@ export async function runToolCalls(
     earlier.push({ tool, ended: result.then(onResult) })
   }
   await Promise.all(earlier.map(({ ended }) => ended))
-  return calls.flatMap(call => notes.get(call.id) ?? []).map(text => ({ type: 'text', text }))
+  return calls.flatMap(call => notes.get(call.id) ?? [])
 }
 
 /** Reads run side by side, and so do the tools of servers. Nothing overtakes a change, and a change overtakes nothing. */
@@ -75,7 +81,7 @@ async function checkCall(
   scope: QueryScope,
   { tools, parentToolUseId }: Conversation,
   call: ToolUseBlock,
-  tellModel: (note: string) => void,
+  tellModel: (note: Note) => void,
 ): Promise<CheckedCall> {
   const tool = tools.get(call.name)
   const { input: given, ownPurpose } = splitInput(tool, call.input)
@@ -88,8 +94,8 @@ async function checkCall(
     parent_tool_use_id: parentToolUseId,
   })
   if (!answer.continue) return { refusal: answer.reason }
-  const { additionalContext, approvedWrites, updatedInput = given } = answer.hookSpecificOutput ?? {}
-  if (additionalContext) tellModel(additionalContext)
+  const { additionalContext, promptIds = [], approvedWrites, updatedInput = given } = answer.hookSpecificOutput ?? {}
+  if (additionalContext) tellModel({ text: additionalContext, promptIds })
   if (!tool) return { refusal: `No such tool available: ${call.name}` }
   const judgedPaths = new Map([...realPathsOf(call.name, updatedInput), ...givenPaths])
 

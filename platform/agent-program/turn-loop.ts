@@ -83,8 +83,11 @@ async function answerCalls(
   }
   const open = calls.filter(({ id }) => !results.has(id))
   const notes = await runToolCalls(scope, conversation, open, keep)
-  store.addNotes(notes)
-  const content = [...calls.flatMap(({ id }) => results.get(id) ?? []), ...notes]
+  const texts = notes.map(({ text }) => ({ type: 'text' as const, text }))
+  const promptIds = notes.flatMap(note => note.promptIds)
+  store.addNotes(texts, promptIds)
+  if (promptIds.length > 0) await scope.parent.send({ type: 'system', subtype: 'prompt_stored', prompt_ids: promptIds })
+  const content = [...calls.flatMap(({ id }) => results.get(id) ?? []), ...texts]
   await scope.parent.send({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: parentToolUseId })
 }
 

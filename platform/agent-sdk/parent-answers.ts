@@ -29,6 +29,7 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
   let current = input
   let updatedInput: Record<string, unknown> | undefined
   const contexts: string[] = []
+  const promptIds: string[] = []
   const approvedWrites: ApprovedWrite[] = []
   for (const callback of (hooks[input.hook_event_name] ?? []).flatMap(group => group.callbacks)) {
     let answer: HookAnswer
@@ -40,6 +41,7 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
     if (!answer.continue) return answer
     const output = answer.hookSpecificOutput
     approvedWrites.push(...(output?.approvedWrites ?? []))
+    promptIds.push(...(output?.promptIds ?? []))
     if (output?.additionalContext) contexts.push(output.additionalContext)
     if (output?.updatedInput && current.hook_event_name === 'PreToolUse') {
       updatedInput = output.updatedInput
@@ -53,6 +55,7 @@ async function runHooks(hooks: HookMap, input: HookInput): Promise<HookAnswer> {
       hookEventName: 'PreToolUse',
       updatedInput,
       ...(approvedWrites.length > 0 && { approvedWrites }),
+      ...(promptIds.length > 0 && { promptIds }),
       additionalContext: contexts.length > 0 ? contexts.join('\n\n') : undefined,
     },
   }

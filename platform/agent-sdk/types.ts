@@ -94,6 +94,8 @@ export interface HookContinue {
     approvedWrites?: ApprovedWrite[]
     /** Follows the tool results as a text of its own. */
     additionalContext?: string
+    /** The user's messages that this text carries; each counts like a `promptId`. */
+    promptIds?: string[]
   }
 }
 
@@ -238,10 +240,11 @@ export interface SdkRetryWaitMessage extends MessageFields {
   wait_seconds: number
 }
 
-/** From now on every request of the conversation carries the user's message. */
+/** From now on every request of the conversation carries these messages of the user. */
 export interface SdkPromptStoredMessage extends MessageFields {
   type: 'system'
   subtype: 'prompt_stored'
+  prompt_ids: string[]
 }
 
 export interface SdkCompactBoundaryMessage extends MessageFields {

@@ -18,3 +18,5 @@ export function buildWorkspaceChatPath(wkpCode: string | null | undefined, actio
   if (!code) return action ? buildWorkspaceConversationEntryPath(action) : '/ai-workspaces'
   return `/ai-workspaces/${encodeURIComponent(code)}/chat${action === 'create-agent' ? '?createAgent=1' : ''}`
 }
+
+export const buildWorkspaceManagePath = (wkpCode: string) => `/ai-workspaces/${encodeURIComponent(wkpCode)}/manage`

@@ -52,6 +52,7 @@ const editor = (open, appInfo = success(APP)) => ({
     answers: {
       'app-schema-operation': { success: true, data: [], content: JSON.stringify({ graph, globalParams }) },
       'playwright:get-designer-port': 'never',
+      'playwright:run-browser': { status: 'error', message: '未检测到本机 Google Chrome' },
     },
     installation: { appIconUrls: ['#3f63c7', '#27272a', '#7c3aed', '#16a34a'].map(tile) },
   },
@@ -88,6 +89,12 @@ export const FLOW_EDITOR_STATES = {
     await card(page, 5).click()
     await button(page, '修改')
     await button(page, '其他等价 XPath（共 2 条）')
+  }),
+  'flow-chrome-missing': editor(async page => {
+    await page.getByRole('combobox', { name: '工作目录:' }).click()
+    await page.getByRole('option').click()
+    await card(page, 1).dblclick()
+    await page.getByRole('dialog').waitFor()
   }),
   'flow-variables': editor(page => button(page, '变量')),
   'flow-variable': editor(inDrawer('编辑 城市')),

@@ -95,7 +95,6 @@ export interface BackendConfig {
   mcpToken?: string
   mcpPool?: SourcePool
   automationSystem?: AgentAutomations
-  debugMode?: { enabled: boolean; logFilePath?: string }
   /** Serves no conversation, but titles and summaries. */
   isHeadless?: boolean
   skipConfigWatcher?: boolean
@@ -145,6 +144,8 @@ export interface ChatOptions {
   clientTurnId?: string
   /** The model's conversation holds these messages now: the turn's own, or those given to `redirect`. */
   onDelivered?(messageIds: string[]): void
+  /** The model has had the message, and is to get it once more with what has changed around it. */
+  isToldAgain?: boolean
   observabilityContext?: ProviderCallTraceContext
   /** The user's own text, which decides about mentioned skills. */
   routingMessage?: string

@@ -123,10 +123,9 @@ async function buildSystemPrompt(
   offeredTools: ReadonlySet<string>,
   preferences: PinnedPreferences,
 ): Promise<QueryOptions['systemPrompt']> {
-  const { workspace, session, debugMode, systemPromptPreset, systemPromptAppend } = host.config
+  const { workspace, session, systemPromptPreset, systemPromptAppend } = host.config
   const text = await getSystemPrompt({
     pinnedPreferencesPrompt: preferences.prompt,
-    debugMode,
     workspaceRootPath: workspace.rootPath,
     workingDirectory: session?.workingDirectory,
     preset: systemPromptPreset,

@@ -28,8 +28,7 @@ export async function* relayEvents(
   for await (const message of query) {
     record.receivedAssistantContent ||= isAssistantContent(message)
     adoptConversation(host, message.session_id)
-    if (message.type === 'system' && message.subtype === 'prompt_stored') turn.notePromptStored()
-    if (message.type === 'user' && message.parent_tool_use_id === null) turn.noteResultsStored()
+    if (message.type === 'system' && message.subtype === 'prompt_stored') turn.noteStored(message.prompt_ids)
     for (const event of await host.eventAdapter.adapt(message)) {
       switch (event.type) {
         case 'complete':

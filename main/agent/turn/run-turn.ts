@@ -1,3 +1,4 @@
+import { setImmediate as nextLoop } from 'node:timers/promises'
 import { query } from '../../../platform/agent-sdk'
 import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
 import { formatPartnerPreferences, formatPreferencesForPrompt, getCoAuthorPreference } from '../../config/preferences'
@@ -86,7 +87,10 @@ async function startAttempt(
   tracePrompt(host, chatOptions, options, prompt)
   host.eventAdapter.updateSessionDir(getSessionPath(host.config.workspace.rootPath, host.modeSessionId))
   host.eventAdapter.startTurn()
-  turn.currentQuery = query({ prompt: prompt.prompt, options: { ...options, promptId: chatOptions.clientTurnId } })
+  // Starting a process holds the event loop for some milliseconds, and so did the preparation.
+  await nextLoop()
+  const promptId = chatOptions.isToldAgain ? undefined : chatOptions.clientTurnId
+  turn.currentQuery = query({ prompt: prompt.prompt, options: { ...options, promptId } })
   return { message, query: turn.currentQuery, gate, record }
 }
 

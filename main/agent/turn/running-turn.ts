@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { Query } from '../../../platform/agent-sdk/types'
 import { AbortReason, type ChatOptions } from '../backend/backend-types'
 
@@ -5,7 +6,7 @@ const KEPT_STDERR_CHUNKS = 20
 
 interface Steer {
   message: string
-  messageId?: string
+  messageId: string
 }
 
 const joined = (steers: readonly Steer[]): string | undefined =>
@@ -25,17 +26,18 @@ export class RunningTurn {
   /** A tool call has them. They reach the model with its result, and are lost with it. */
   private takenSteers: Steer[] = []
 
-  constructor(private readonly options: Pick<ChatOptions, 'clientTurnId' | 'onDelivered'> = {}) {}
+  constructor(private readonly options: Pick<ChatOptions, 'onDelivered'> = {}) {}
 
-  steer(message: string, messageId?: string): void {
+  steer(message: string, messageId: string = randomUUID()): void {
     this.pendingSteers.push({ message, messageId })
   }
 
   /** Messages that wait for the same tool call are joined. */
-  takeSteerMessage(): string | undefined {
+  takeSteers(): { text: string; ids: string[] } | undefined {
     const steers = this.pendingSteers.splice(0)
     this.takenSteers.push(...steers)
-    return joined(steers)
+    const text = joined(steers)
+    return text === undefined ? undefined : { text, ids: steers.map(({ messageId }) => messageId) }
   }
 
   /** All that the model has not got. */
@@ -43,14 +45,10 @@ export class RunningTurn {
     return joined([...this.takenSteers.splice(0), ...this.pendingSteers.splice(0)])
   }
 
-  notePromptStored(): void {
-    const { clientTurnId, onDelivered } = this.options
-    if (clientTurnId) onDelivered?.([clientTurnId])
-  }
-
-  noteResultsStored(): void {
-    const messageIds = this.takenSteers.splice(0).flatMap(({ messageId }) => messageId ?? [])
-    if (messageIds.length > 0) this.options.onDelivered?.(messageIds)
+  /** By id: a later call can take a steer before the results of the earlier ones have been read here. */
+  noteStored(ids: string[]): void {
+    this.takenSteers = this.takenSteers.filter(({ messageId }) => !ids.includes(messageId))
+    this.options.onDelivered?.(ids)
   }
 
   /** Ends the agent program at once. Without a reason the whole backend is going away. */

@@ -128,12 +128,13 @@ export class ToolCallGate {
     const output: HookContinue['hookSpecificOutput'] = { hookEventName: 'PreToolUse' }
     if (isRewritten) output.updatedInput = { ...approvedInput }
     // The user talks to the main conversation; a subagent would keep the message to itself.
-    const steerMessage = call.parent_tool_use_id === null ? this.turn.takeSteerMessage() : undefined
-    if (steerMessage) {
+    const steers = call.parent_tool_use_id === null ? this.turn.takeSteers() : undefined
+    if (steers) {
       this.host.debug(`Injecting steer via additionalContext on ${toolName}`)
-      output.additionalContext = `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${steerMessage}`
+      output.additionalContext = `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${steers.text}`
+      output.promptIds = steers.ids
     }
-    return isRewritten || steerMessage ? { continue: true, hookSpecificOutput: output } : { continue: true }
+    return isRewritten || steers ? { continue: true, hookSpecificOutput: output } : { continue: true }
   }
 
   /** The Skill tool gives the model the instructions, so it need not read the file first. */

@@ -114,6 +114,25 @@ it('gives messages to the model with its next tool call, or gives them back', as
   expect(agent.redirect('Over')).toBe(false)
 })
 
+it('tells the model a message once, although it comes again because its delivery was not heard of', async () => {
+  let steer = () => {}
+  const steering = () => {
+    steer()
+    return bash('true')
+  }
+  bed = await openAgentBed(steering, 'Done.', 'Again.', 'And again.')
+  const agent = await bed.createAgent('s1')
+  steer = () => agent.redirect('Second wish', 'second')
+  const onDelivered = vi.fn()
+  await readTurn(agent.chat('First wish', { clientTurnId: 'first', onDelivered }))
+  await readTurn(agent.chat('First wish', { clientTurnId: 'first', onDelivered }))
+  await readTurn(agent.chat('Second wish', { clientTurnId: 'second', onDelivered }))
+  const history = JSON.stringify(bed.model.requests[3]?.body.messages)
+  expect(history.match(/(First|Second) wish/g)).toEqual(['First wish', 'Second wish'])
+  expect(onDelivered.mock.calls.flat(2)).toEqual(['first', 'second', 'first', 'second'])
+  expect(bed.model.refusals).toEqual([])
+})
+
 it('keeps messages for the main conversation while a subagent works', async () => {
   let steer = () => {}
   bed = await openAgentBed(

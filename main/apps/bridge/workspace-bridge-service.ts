@@ -80,7 +80,8 @@ export class WorkspaceBridgeService {
 
   /** Whether the account's last list holds the partner. */
   hasWorkspace(wkpCode: string): boolean {
-    return this.parts.cache.hasWorkspace(wkpCode)
+    const { cache } = this.parts
+    return cache.hasWorkspace(wkpCode) && !cache.isOfAnotherAccount()
   }
 
   getWorkspaceDetail(wkpCode: string): WorkspaceBridgeDetail | null {

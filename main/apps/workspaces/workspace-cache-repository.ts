@@ -12,6 +12,7 @@ import { syncWorkspaces } from './workspace-sync'
 
 /** A partner that is gone from the cloud keeps its row, with its port, in case it comes back. */
 const IS_PRESENT = "workspace_kind = 'business' AND status <> 'deleted'"
+const LIST_OWNER = 'business_workspace_list_owner'
 
 /** The cloud's digital partners and their apps as last listed, for everybody who needs them without asking the cloud. */
 export class WorkspaceCacheRepository {
@@ -21,11 +22,19 @@ export class WorkspaceCacheRepository {
     private readonly database: DatabaseRuntime,
     /** Where the user finds the folders of the partners. */
     private readonly deliveryRoot: string,
+    /** Who is signed in. */
+    private readonly principalId: () => string = () => '',
   ) {}
 
   syncWorkspaces(workspaces: readonly WorkspaceCacheWorkspace[]): Promise<void> {
+    const owner = JSON.stringify(this.principalId())
     return this.inOrder(async () =>
-      this.database.transaction(connection => syncWorkspaces(connection, workspaces, this.deliveryRoot)),
+      this.database.transaction(connection => {
+        syncWorkspaces(connection, workspaces, this.deliveryRoot)
+        connection
+          .prepare('INSERT OR REPLACE INTO app_meta (key, value_json, updated_at) VALUES (?, ?, ?)')
+          .run(LIST_OWNER, owner, Date.now())
+      }),
     )
   }
 
@@ -51,6 +60,12 @@ export class WorkspaceCacheRepository {
 
   hasWorkspace(wkpCode: string): boolean {
     return this.getWorkspace(wkpCode) !== null
+  }
+
+  /** True from another account's sign-in until its first list. */
+  isOfAnotherAccount(): boolean {
+    const query = 'SELECT 1 FROM app_meta WHERE key = ? AND value_json <> ?'
+    return this.exists(query, LIST_OWNER, JSON.stringify(this.principalId()))
   }
 
   getOwnerDir(wkpCode: string): string | null {

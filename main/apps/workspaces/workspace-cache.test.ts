@@ -35,6 +35,17 @@ const rows = (query: string) => database.read(connection => connection.prepare(q
 const codes = () => cache.getWorkspaces().map(workspace => workspace.wkpCode)
 
 describe('the list of partners', () => {
+  it('is not that of the next account before this has sent its own', async () => {
+    let account = 'ann'
+    cache = new WorkspaceCacheRepository(database, '/home/ann/Korvane', () => account)
+    await cache.syncWorkspaces([partner('W1')])
+    expect(cache.isOfAnotherAccount()).toBe(false)
+    account = 'bob'
+    expect(cache.isOfAnotherAccount()).toBe(true)
+    await cache.syncWorkspaces([partner('W2')])
+    expect(cache.isOfAnotherAccount()).toBe(false)
+  })
+
   it('replaces the stored one, and a partner that comes back still has its port and age', async () => {
     expect(cache.hasAnyWorkspace()).toBe(false)
     await cache.syncWorkspaces([partner('W1'), partner('a b/c')])

@@ -34,49 +34,85 @@ export function queryTokens(question: string): string[] {
 
 const slotOf = (first: number, second: number): number => (first * 733 + second) & (TABLE_SIZE - 1)
 
+/** Two code units as one number. */
+const pairOf = (first = 0, second = 0): number => first | (second << 16)
+
+interface CountedToken {
+  text: string
+  /** Its first four code units; the mask says how many of the last two it has. Most tokens have no more. */
+  head: number
+  tail: number
+  tailMask: number
+  length: number
+  isFirst: boolean
+  lastEnd: number
+  /** Another one in the same slot. */
+  next: CountedToken | undefined
+}
+
 /** Counts all tokens in one pass over a text. The hits of one token don't overlap; those of two may. */
 class TokenCounter {
   /** How often the first token stood in the last text. */
   firstTokenHits = 0
-  /** By their first two characters. The flags are apart, so that the loop reads nothing but a few kilobytes. */
+  /** By their first two characters. The flags are apart, so that the pass reads nothing but a few kilobytes. */
   private readonly isUsed = new Uint8Array(TABLE_SIZE)
-  private readonly slots = new Map<number, { text: string; isFirst: boolean; lastEnd: number }[]>()
+  private readonly slots = new Array<CountedToken | undefined>(TABLE_SIZE).fill(undefined)
   /** Places count on from text to text, so that nothing has to be reset. */
   private offset = 0
+  private units = new Uint16Array(0)
+  private bytes = Buffer.alloc(0)
+  private candidates = new Int32Array(0)
 
   constructor(tokens: readonly string[]) {
     for (const [index, text] of tokens.entries()) {
-      const slot = slotOf(text.charCodeAt(0), text.charCodeAt(1))
+      const [a = 0, b = 0, c, d] = text.split('', 4).map(unit => unit.charCodeAt(0))
+      const slot = slotOf(a, b)
+      const { length } = text
+      const tailMask = pairOf(length > 2 ? 0xffff : 0, length > 3 ? 0xffff : 0)
+      const [head, tail, next] = [pairOf(a, b), pairOf(c, d), this.slots[slot]]
       this.isUsed[slot] = 1
-      this.slots.set(slot, [...(this.slots.get(slot) ?? []), { text, isFirst: index === 0, lastEnd: 0 }])
+      this.slots[slot] = { text, head, tail, tailMask, length, isFirst: index === 0, lastEnd: 0, next }
     }
   }
 
   count(text: string): number {
-    const { isUsed } = this
-    const { length } = text
+    const found = this.findCandidates(text)
+    const { units, candidates, slots, offset } = this
     this.firstTokenHits = 0
+    this.offset += text.length
     let hits = 0
-    let previous = 0
-    for (let place = 0; place < length; place++) {
-      const character = text.charCodeAt(place)
-      const slot = slotOf(previous, character)
-      if (isUsed[slot] === 1 && place > 0) hits += this.countAt(text, place - 1, slot)
-      previous = character
+    for (let number = 0; number < found; number++) {
+      const place = candidates[number] ?? 0
+      const head = pairOf(units[place], units[place + 1])
+      const tail = pairOf(units[place + 2], units[place + 3])
+      for (let token = slots[slotOf(head & 0xffff, head >>> 16)]; token; token = token.next) {
+        const end = place + token.length
+        if (((head ^ token.head) | ((tail & token.tailMask) ^ token.tail)) !== 0 || end > text.length) continue
+        if (offset + place < token.lastEnd || (token.length > 4 && !text.startsWith(token.text, place))) continue
+        token.lastEnd = offset + end
+        if (token.isFirst) this.firstTokenHits++
+        hits++
+      }
     }
-    this.offset += length
     return hits
   }
 
-  private countAt(text: string, place: number, slot: number): number {
-    let hits = 0
-    for (const token of this.slots.get(slot) ?? []) {
-      if (this.offset + place < token.lastEnd || !text.startsWith(token.text, place)) continue
-      token.lastEnd = this.offset + place + token.text.length
-      if (token.isFirst) this.firstTokenHits++
-      hits++
+  /** Notes where a token may begin. There is no `if` in the loop: common words make it too hard to predict. */
+  private findCandidates(text: string): number {
+    const { length } = text
+    if (length + 2 > this.units.length) {
+      this.units = new Uint16Array(2 * length + 2)
+      this.bytes = Buffer.from(this.units.buffer)
+      this.candidates = new Int32Array(this.units.length)
     }
-    return hits
+    this.bytes.write(text, 'utf16le')
+    const { isUsed, units, candidates } = this
+    let found = 0
+    for (let place = 0; place + 1 < length; place++) {
+      candidates[found] = place
+      found += isUsed[slotOf(units[place] ?? 0, units[place + 1] ?? 0)] ?? 0
+    }
+    return found
   }
 }
 

@@ -59,6 +59,11 @@ export class ChatPrompts {
     this.showNext()
   }
 
+  forgetAll(): void {
+    this.questionSet = undefined
+    this.shownPermissionId = undefined
+  }
+
   /** False when nothing waits for an answer: the text is an ordinary message. */
   takeReply(text: string): boolean {
     if (this.questionSet) this.handleUserInputReply(this.questionSet, text)

@@ -15,11 +15,8 @@ export class PendingReply {
   private finalText = ''
   /** Whether the running turn has had its last word. */
   private completed = false
-  /** Messages that have joined the running turn. Each may get an answer of its own. */
-  private joinedCount = 0
   /** Messages that wait for a turn of their own. */
   private queuedCount = 0
-  private hasBegun = false
   /** Replies arrive in the order in which they were said. */
   private sending: Promise<unknown> = Promise.resolve()
 
@@ -50,12 +47,7 @@ export class PendingReply {
     if (this.completed) return
     switch (event.type) {
       case 'text_complete':
-        if (event.isIntermediate || !event.text.trim()) break
-        if (this.finalText && this.joinedCount > 0) {
-          this.joinedCount--
-          void this.say(this.finalText)
-        }
-        this.finalText = event.text
+        if (!event.isIntermediate && event.text.trim()) this.finalText = event.text
         break
       case 'permission_request':
       case 'user_input_request':
@@ -91,6 +83,7 @@ export class PendingReply {
     if (this.completed) return
     this.completed = true
     this.finalText = ''
+    this.prompts.forgetAll()
     const { agentId: wkpCode, conversationId } = this.message
     void this.say(text).then(sent => {
       log.info('[gateway] DingTalk reply finalized', { wkpCode, sessionId: this.sessionId, conversationId, sent })
@@ -98,16 +91,14 @@ export class PendingReply {
   }
 
   private noteMessage(status: 'accepted' | 'queued' | 'processing'): void {
-    if (status === 'queued') this.queuedCount++
-    else if (status === 'accepted' && this.hasBegun && !this.completed) this.joinedCount++
-    else {
-      // Between the turns of messages that waited, the session reports no end.
-      if (this.finalText) this.finishWithText()
-      if (status === 'processing') this.queuedCount = Math.max(0, this.queuedCount - 1)
-      this.joinedCount = 0
-      this.completed = false
-      this.hasBegun = true
+    if (status === 'queued') {
+      this.queuedCount++
+      return
     }
+    if (status === 'processing') this.queuedCount = Math.max(0, this.queuedCount - 1)
+    // Between the turns of messages that waited, the session reports no end.
+    if (this.finalText) this.finishWithText()
+    this.completed = false
   }
 
   private say(text: string): Promise<boolean> {

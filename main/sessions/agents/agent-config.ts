@@ -8,7 +8,7 @@ import { normalizeTrustedDirectories } from '../creation/trusted-directories'
 import { conversationMessages } from '../records/conversation-messages'
 import type { ManagedSession } from '../records/managed-session'
 import type { HeaderChange } from '../registry/registry-services'
-import { getSessionPlatform, sessionLog } from '../session-platform'
+import { sessionLog } from '../session-platform'
 import { undeliveredMessages } from '../turns/message-queue'
 import type { AgentFields } from './agent-fields'
 import type { AgentServices } from './agent-services'
@@ -25,7 +25,6 @@ export function describeAgent(
 ): CoreBackendConfig {
   const { workspace, systemPromptPreset, systemPromptAppend, allowedSkillSlugs = [], thinkingLevel } = session
   const config = loadWorkspaceConfig(workspace.rootPath)
-  const platform = getSessionPlatform()
   return {
     workspace,
     session: snapshotOf(session),
@@ -39,7 +38,6 @@ export function describeAgent(
     mcpPool,
     envOverrides: environmentOf(session, resolvedModel),
     automationSystem: services.watchers.getAutomationSystem(workspace.rootPath),
-    debugMode: platform?.isDebugMode ? { enabled: true, logFilePath: platform.getLogFilePath() } : undefined,
     isHeadless: false,
     // The workspace's watcher tells every session of a change.
     skipConfigWatcher: true,

@@ -46,8 +46,11 @@ function findChangedPositions(
   const positions = messages.flatMap(({ id }, position) =>
     changed.delete(id) || position > lastPosition ? position : [],
   )
+  const storedIdAt = connection.prepare('SELECT id FROM session_messages WHERE session_id = ? AND sequence = ?').pluck()
+  const hasMoved = (position: number) =>
+    position <= lastPosition && storedIdAt.get(sessionId, position) !== messages[position]?.id
   // What is left over was removed from the transcript.
-  return changed.size === 0 ? positions : undefined
+  return changed.size === 0 && !positions.some(hasMoved) ? positions : undefined
 }
 
 /** Looks at every stored message. Rows keep their id, so that branches and provider anchors stay with them. */

@@ -71,6 +71,7 @@ describe('a transcript', () => {
     ['shrinks', 'ab', undefined],
     ['loses a message and gains one', 'acd', ['b']],
     ['loses a message in the middle', 'ac', ['b']],
+    ['has a message moved in front of its last one', 'bac', ['a']],
     ['is turned round', 'cba', undefined],
     ['is replaced', 'xyz', undefined],
     ['is emptied', '', undefined],

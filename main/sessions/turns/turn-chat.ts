@@ -78,6 +78,7 @@ async function composeChat(
     options: {
       clientTurnId: userMessageId,
       onDelivered: messageIds => services.turnState.noteDelivered(session, messageIds),
+      isToldAgain: entry.activationRetry,
       observabilityContext: trace.providerCallContext,
       routingMessage: message,
       internal,

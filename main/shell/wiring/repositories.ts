@@ -22,7 +22,7 @@ export function createRepositories(
   return {
     authRepository,
     settingsRepository: new SettingsRepository(databaseRuntime, storage),
-    workspaceCache: new WorkspaceCacheRepository(databaseRuntime, storage.artifactsRootDir),
+    workspaceCache: new WorkspaceCacheRepository(databaseRuntime, storage.artifactsRootDir, principalId),
     appSchemaRepository: new AppSchemaRepository(databaseRuntime),
     appRunParamsRepository: new AppRunParamsRepository(databaseRuntime),
     runLogRepository: new RunLogRepository(databaseRuntime, principalId),

@@ -1,6 +1,5 @@
 import { createLogger } from '../../logging/debug-logger'
 import { finalFilesRule } from './final-files'
-import { type DebugMode, formatDebugModeContext } from './prompt-sections'
 import { fillPlaceholders, joinSections } from './prompt-text'
 import runtimeAssetsIntroduction from './text/digital-human-assets.md'
 import platformKernel from './text/digital-human-kernel.md'
@@ -9,7 +8,6 @@ const log = createLogger('digital-human:prompt')
 
 interface DigitalHumanPromptOptions {
   offeredTools: ReadonlySet<string>
-  debugMode?: DebugMode
   /** The section about the user. */
   preferences?: string
   runtimePromptAssets?: string
@@ -18,21 +16,18 @@ interface DigitalHumanPromptOptions {
 /** The whole system prompt of a digital human: fixed rules first, then what its owner wrote. */
 export function getDigitalHumanSystemPrompt({
   offeredTools,
-  debugMode,
   preferences,
   runtimePromptAssets,
 }: DigitalHumanPromptOptions): string {
   const kernel = getDigitalHumanPlatformKernel(offeredTools)
-  const debugContext = formatDebugModeContext(debugMode)
   const assets = formatDigitalHumanRuntimeAssets(runtimePromptAssets)
   log.info('assemble-complete', {
     preset: 'runtime',
     platformKernelChars: kernel.length,
-    debugContextChars: debugContext.length,
     runtimeAssetChars: assets.length,
     hasRuntimeAssets: Boolean(runtimePromptAssets?.trim()),
   })
-  return joinSections([kernel, preferences, debugContext, assets])
+  return joinSections([kernel, preferences, assets])
 }
 
 export const getDigitalHumanPlatformKernel = (offeredTools: ReadonlySet<string>): string =>

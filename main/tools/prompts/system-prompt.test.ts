@@ -117,18 +117,16 @@ describe('the presets', () => {
       ...request,
       pinnedPreferencesPrompt,
       systemPromptAppend: append,
-      debugMode: { enabled: true, logFilePath: '/logs/main.log' },
     })
-    expect(headings(prompt).slice(-4)).toEqual([
+    expect(headings(prompt).slice(-3)).toEqual([
       'Tool Metadata',
       'User Preferences',
-      'Debug Mode',
       'Current Agent Base Prompt',
     ])
     expect(prompt).toMatch(/<agent_base_prompt>\nYou are a tax adviser\.\n<\/agent_base_prompt>$/)
 
     const bare = { ...request, pinnedPreferencesPrompt: '', systemPromptAppend: ' \n' }
-    const shortest = await getSystemPrompt({ ...bare, debugMode: { enabled: true } })
+    const shortest = await getSystemPrompt(bare)
     expect(headings(shortest).at(-1)).toBe('Tool Metadata')
   })
 

@@ -4,7 +4,7 @@ import { debug } from '../../logging/debug-logger'
 import { getDigitalHumanSystemPrompt } from './digital-human-prompt'
 import { getDrellisAssistantPrompt } from './main-prompt'
 import { getProjectContextFilesPrompt } from './project-context-files'
-import { type DebugMode, formatAgentBasePrompt, formatDebugModeContext } from './prompt-sections'
+import { formatAgentBasePrompt } from './prompt-sections'
 import { fillPlaceholders, joinSections } from './prompt-text'
 import miniGuidelines from './text/mini-guidelines.md'
 import miniRole from './text/mini-role.md'
@@ -23,12 +23,11 @@ export interface SystemPromptRequest {
   includeCoAuthoredBy?: boolean
   /** The user's base prompt, or the role and policy of a digital human. */
   systemPromptAppend?: string
-  debugMode?: DebugMode
 }
 
 /** What an agent reads before everything else, made anew for each turn. */
 export async function getSystemPrompt(request: SystemPromptRequest): Promise<string> {
-  const { preset, workspaceRootPath, offeredTools, debugMode, systemPromptAppend } = request
+  const { preset, workspaceRootPath, offeredTools, systemPromptAppend } = request
   if (preset === 'mini') {
     debug('[getSystemPrompt] 🤖 Generating MINI agent system prompt for workspace:', workspaceRootPath)
     return getMiniAgentSystemPrompt(workspaceRootPath)
@@ -37,7 +36,6 @@ export async function getSystemPrompt(request: SystemPromptRequest): Promise<str
     const preferences = request.pinnedPreferencesPrompt ?? formatPartnerPreferences()
     return getDigitalHumanSystemPrompt({
       offeredTools,
-      debugMode,
       preferences,
       runtimePromptAssets: systemPromptAppend,
     })
@@ -46,7 +44,6 @@ export async function getSystemPrompt(request: SystemPromptRequest): Promise<str
   const prompt = joinSections([
     getDrellisAssistantPrompt(request),
     request.pinnedPreferencesPrompt ?? formatPreferencesForPrompt(),
-    formatDebugModeContext(debugMode),
     await getProjectContextFilesPrompt(request.workingDirectory),
     formatAgentBasePrompt(systemPromptAppend),
   ])

@@ -87,6 +87,7 @@ describe('with the services installed', () => {
 
   const content = ['present_files', 'content_list', 'content_open', 'content_read', 'content_diff']
   const workflows = ['workflow_plan', 'workflow_start', 'workflow_status']
+  const knowledge = ['knowledge_ingest', 'knowledge_lint', 'knowledge_query']
   const prompts = [
     'schedule_prompt_task',
     'scheduled_task_list',
@@ -97,13 +98,18 @@ describe('with the services installed', () => {
   const everything = scope({
     apps: ['shop'],
     agents: ['writer'],
+    sources: ['workspace-knowledge'],
     roleInstanceId: 'r1',
     features: { materialLibrary: true },
   })
 
   it.each<[string, Partial<WorkspaceToolContext>, string[]]>([
-    ['a desktop session', {}, [...content, 'app_catalog', 'app_mail', 'app_shop', ...workflows]],
-    ['a mini agent', { systemPromptPreset: 'mini' }, ['app_catalog', 'app_mail', 'app_shop', ...workflows]],
+    ['a desktop session', {}, [...content, 'app_catalog', 'app_mail', 'app_shop', ...workflows, ...knowledge]],
+    [
+      'a mini agent',
+      { systemPromptPreset: 'mini' },
+      ['app_catalog', 'app_mail', 'app_shop', ...workflows, ...knowledge],
+    ],
     ['a partner without a role', { businessWorkspaceCode: 'p' }, [...content, 'task_list', 'task_get', 'user_profile']],
     [
       'a partner whose role may use everything',
@@ -111,7 +117,7 @@ describe('with the services installed', () => {
       [
         ...content,
         ...['app_catalog', 'app_shop', ...workflows, 'schedule_app_task', ...prompts, 'runnable_agent_run'],
-        ...['task_list', 'task_get', 'material_search', 'material_get'],
+        ...['task_list', 'task_get', 'material_search', 'material_get', 'knowledge_query'],
         ...['memory_read', 'memory_write', 'memory_list', 'user_profile'],
       ],
     ],
@@ -127,7 +133,12 @@ describe('with the services installed', () => {
 
   it('goes on without the apps when they cannot be listed', async () => {
     install({ getAppToolSpecs: () => Promise.reject(new Error('closed')) })
-    expect((await serverFor()).tools.map(({ name }) => name)).toEqual([...content, 'app_catalog', ...workflows])
+    expect((await serverFor()).tools.map(({ name }) => name)).toEqual([
+      ...content,
+      'app_catalog',
+      ...workflows,
+      ...knowledge,
+    ])
   })
 
   it('gives the model a readable text for whatever goes wrong', async () => {
@@ -149,7 +160,7 @@ describe('with the services installed', () => {
   it('keeps quiet about tools whose service is missing', async () => {
     registerGlobalWorkspaceToolCallbacks({ getAppToolSpecs: services.getAppToolSpecs, listRuntimeMemory: answer })
     const fields = { businessWorkspaceCode: 'p', runtimeScope: everything }
-    expect((await serverFor(fields)).tools.map(({ name }) => name)).toEqual(['memory_list'])
+    expect((await serverFor(fields)).tools.map(({ name }) => name)).toEqual(['knowledge_query', 'memory_list'])
   })
 
   it('tells who is signed in, but not the login', async () => {

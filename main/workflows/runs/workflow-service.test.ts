@@ -134,7 +134,7 @@ it.each([
 
 it('gives up on a task that nobody knows at once, and on one that never ends after ten minutes', async () => {
   const run = await start([step('a'), step('b')])
-  bridge.results.delete('t1')
+  bridge.taskStates.delete('t1')
   vi.setSystemTime(Date.now() + 8 * 3_600_000)
   await poll()
   expect(run().steps).toMatchObject([{ error: 'not_found' }, { status: 'running' }])

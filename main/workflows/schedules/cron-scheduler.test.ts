@@ -54,9 +54,9 @@ function signIn() {
 
 it('runs each slot at its time while the last one still goes on, and not again after a crash', () => {
   addTask('* * * * *')
-  signIn()
+  const crashing = signIn()
   pass(95 * SECOND)
-  vi.clearAllTimers()
+  crashing.suspend()
   signIn()
   pass(MINUTE)
   expect(runs).toEqual(['10-20 08:59:00', '10-20 09:00:00', '10-20 09:01:00'])

@@ -28,6 +28,7 @@ beforeEach(async () => {
   const manifest = manifestWith({ required: ['account'], optional: ['secret'] })
   partners = await openPartners({ shop: manifest, mail: manifest, broken: {} })
   queue = new ElectronQueueRuntime()
+  queue.setExecutor(async () => {})
   queue.setScheduledAllowed(true)
   service = new ScheduledTaskService({
     ...partners,

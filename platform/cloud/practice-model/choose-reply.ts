@@ -17,7 +17,7 @@ import { shortAnswer } from './short-answer'
 const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
   ...APP_SKILLS,
   // First, since the task's title follows, and may hold any of the other words.
-  { words: /继续任务/, reply: turn => callTool(turn, /task_list$/, {}, '我先看看这个任务。', '查看任务') },
+  { words: /继续任务/, reply: turn => callTool(turn, /__task_list$/, {}, '我先看看这个任务。', '查看任务') },
   { words: /你是谁|\bwho are you\b/i, reply: ({ system }) => tellRole(system) },
   { words: /使用技能/, reply: useSkill },
   { words: /排版|表格|公式|流程图|示例|markdown/i, reply: () => ({ text: sample }) },

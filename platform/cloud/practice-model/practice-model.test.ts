@@ -30,6 +30,11 @@ it.each([
   ['你是谁', { text: expect.stringContaining('还没有角色设定') }],
   ['报个错', { status: 400 }],
   ['看看排版', { text: expect.stringContaining('```mermaid') }],
+  ['运行工作流', { text: expect.stringContaining('应用商店') }],
+  [
+    '<workspace_workflow_result workflowRunId="r" status="failed">\n"error": "超时"\n</workspace_workflow_result>\n\n请说明失败步骤',
+    { text: expect.stringContaining('工作流没有成功：超时') },
+  ],
   ['天气怎么样', { text: expect.stringContaining('练习模型') }],
 ])('to “%s” it answers what fits', (words, expected) => {
   expect(reply({ messages: [say(words)] })).toMatchObject(expected)

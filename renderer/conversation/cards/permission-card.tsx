@@ -39,6 +39,7 @@ function OneRequest({ request, onApprove, onReject }: PermissionCardProps) {
       <pre className="whitespace-pre-wrap rounded-md bg-foreground-3 px-3 py-2 font-mono text-xs [overflow-wrap:anywhere]">
         {showHiddenCharacters(getRequestTarget(request))}
       </pre>
+      <p className="whitespace-pre-line [overflow-wrap:anywhere]">{showHiddenCharacters(impact)}</p>
       <div className="flex flex-col gap-1 text-muted-foreground text-xs">
         <p>{request.toolName ? `工具：${showHiddenCharacters(request.toolName)}` : '任务正在申请工具执行权限'}</p>
         <details className="group">
@@ -46,10 +47,7 @@ function OneRequest({ request, onApprove, onReject }: PermissionCardProps) {
             <ChevronRight className="size-3.5 transition-transform group-open:rotate-90" />
             查看详情
           </summary>
-          <div className="mt-1.5 flex flex-col gap-1 whitespace-pre-line pl-4.5">
-            <p>{showHiddenCharacters(reason)}</p>
-            <p>{showHiddenCharacters(impact)}</p>
-          </div>
+          <p className="mt-1.5 whitespace-pre-line pl-4.5">{showHiddenCharacters(reason)}</p>
         </details>
       </div>
       <footer className="flex flex-wrap items-end justify-end gap-2">

@@ -172,18 +172,13 @@ const Terminal = ({ Icon, label }: { Icon: LucideIcon; label: string }) => (
   </div>
 )
 
+/** As a style, since the library's rules win over our classes. */
+const POINT = { minWidth: 0, minHeight: 0, visibility: 'hidden' } as const
+
 /** The canvas measures the handles, so they stand exactly where the graph says. */
 function withHandles(kind: Kind, draw: (data: FlowNodeData) => ReactNode) {
   const handles = handlesOf(kind).map(({ id, type, position }) => (
-    <Handle
-      key={id}
-      id={id}
-      type={type}
-      position={position}
-      isConnectable={false}
-      aria-hidden
-      className="invisible size-0 min-h-0 min-w-0"
-    />
+    <Handle key={id} id={id} type={type} position={position} isConnectable={false} aria-hidden style={POINT} />
   ))
   return memo(
     ({ data }: NodeProps<CanvasNode>) => (

@@ -34,6 +34,8 @@ export interface DigitalHumanStoreTemplate {
   includedAgents: Announced['includedAgents']
   includedSchedules: Announced['includedSchedules']
   downloadCount: number | null
+  /** The package, where the store names it already. */
+  bundleUrl?: string
   createTime: string | null
   updateTime: string | null
 }
@@ -116,6 +118,7 @@ export function normalizeTemplate(value: unknown): DigitalHumanStoreTemplate {
     includedAgents: readArray(raw.includedAgents) as Announced['includedAgents'],
     includedSchedules: readArray(raw.includedSchedules) as Announced['includedSchedules'],
     downloadCount: readDownloadCount(raw) ?? null,
+    bundleUrl: readString(raw.bundleUrl),
     createTime: readString(raw.createTime) ?? null,
     updateTime: readString(raw.updateTime) ?? null,
   }

@@ -1,8 +1,18 @@
+import type {
+  DigitalHumanTemplateSummary,
+  TemplateInstantiationResult,
+} from '../../../common/digital-humans/role-template'
+import { digitalHumanTemplate } from '../../../common/ipc/channels/digital-human'
+import { pageGlobals } from '../bridge/bridge'
+import { call } from '../bridge/call'
 import { TransportFailure } from '../cloud/http'
 import { addWorkspace, createDigitalHumanInstance } from '../cloud/partners'
 import { workSpaceStore } from '../stores/workspace-store'
+import { bindTemplateAppsToWorkspace, waitForWorkspaceAppBindings } from './app-bindings'
 import { createPartnerFolder, readCreatedWorkspaceCode } from './create-partner'
+import { type PartnerInstallStep, type ReportStep, runInstallStep } from './install-steps'
 import { reloadPartners } from './prepare-partner'
+import { buildDigitalHumanInstancePayload } from './template-payloads'
 
 /** The partner that is to be. */
 export interface PartnerInstall {
@@ -17,30 +27,97 @@ export interface MadePartner {
   /** The cloud was asked for a workspace in this folder, and may have made it. */
   workspaceAsked?: boolean
   wkpCode?: string
+  /** A partner from a template keeps the name of its first try. */
+  name?: string
+  /** What the template has put into it. */
+  installed?: TemplateInstantiationResult
 }
 
-/** Makes a partner and returns its code, or goes on where the last try has failed. */
-export async function installPartner(plan: PartnerInstall, made: MadePartner): Promise<string> {
-  made.wkpCode ??= await makeWorkspace(plan, made)
+/** The package that gives the partner its role. */
+export interface TemplateInstall {
+  summary: DigitalHumanTemplateSummary
+  /** For a package from the store: where it was fetched. */
+  bundleUrl?: string
+  requiredAppCodes: string[]
+  /** The role's picture, where it is another than the workspace's. */
+  avatarUrl?: string
+  /** Fails when the cloud skips an app that it was not asked for. */
+  refuseUnknownSkips?: boolean
+  /** What to do about bindings that the cloud is slow to show. */
+  lateBindingsAdvice?: string
+  report: ReportStep<PartnerInstallStep>
+}
+
+/**
+ * Makes a partner and returns its code, or goes on where the last try has failed. Nothing is rolled back: every step
+ * after the first can be done twice.
+ */
+export async function installPartner(
+  plan: PartnerInstall,
+  made: MadePartner,
+  template?: TemplateInstall,
+): Promise<string> {
+  if (template) return installFromTemplate(plan, made, template)
+  made.wkpCode ??= await makeWorkspace(plan, made, '创建文件夹失败')
   // Asked a second time, the cloud changes the partner. So name and picture may be others than in the last try.
-  const { code, msg } = await createDigitalHumanInstance({
-    wkpCode: made.wkpCode,
-    templateId: null,
-    templateVersion: null,
-    source: 0,
-    displayName: plan.name,
-    description: plan.remark || null,
-    avatar: plan.iconUrl || null,
-    roleSnapshot: null,
-    capabilitySummary: null,
-  })
-  if (code !== 'success') throw new Error(msg || '创建数字人实例失败')
+  await makeInstance(made.wkpCode, plan)
   // The main process learns of the partner and its folder from this list.
   await reloadPartners()
   return made.wkpCode
 }
 
-async function makeWorkspace({ name, remark, iconUrl }: PartnerInstall, made: MadePartner): Promise<string> {
+async function installFromTemplate(wish: PartnerInstall, made: MadePartner, template: TemplateInstall) {
+  const { summary, bundleUrl, requiredAppCodes, report } = template
+  made.name ??= wish.name
+  const plan = { ...wish, name: made.name }
+
+  const wkpCode = await runInstallStep('create-workspace', report, async () => {
+    made.wkpCode ??= await makeWorkspace(plan, made, '创建工作空间目录失败')
+    return made.wkpCode
+  })
+  await runInstallStep('bind-apps', report, () => bindTemplateAppsToWorkspace(wkpCode, requiredAppCodes, template))
+  await runInstallStep('create-instance', report, () => makeInstance(wkpCode, plan, template))
+  await runInstallStep('sync-apps', report, () =>
+    waitForWorkspaceAppBindings(wkpCode, requiredAppCodes, template.lateBindingsAdvice),
+  )
+  made.installed = await runInstallStep('instantiate', report, () =>
+    call(digitalHumanTemplate.instantiateLocal, {
+      wkpCode,
+      templatePath: summary.templatePath,
+      ...(bundleUrl && { templateSource: 'store', bundlePath: bundleUrl, requiredAppCodes }),
+    }),
+  )
+  await runInstallStep('finalize', report, async () => {
+    await pageGlobals()
+      .workspaceSessionApi?.ensureSessionWorkspace(wkpCode)
+      .catch(() => {
+        // The first conversation does it again.
+      })
+    await call(digitalHumanTemplate.getBuilderSnapshot, wkpCode)
+    await reloadPartners()
+  })
+  return wkpCode
+}
+
+async function makeInstance(wkpCode: string, plan: PartnerInstall, template?: TemplateInstall) {
+  const { code, msg } = await createDigitalHumanInstance(
+    buildDigitalHumanInstancePayload({
+      wkpCode,
+      displayName: plan.name,
+      description: plan.remark,
+      avatar: template?.avatarUrl || plan.iconUrl,
+      templateSummary: template?.summary,
+      templateSource: template?.bundleUrl && 'store',
+    }),
+  )
+  if (code !== 'success') throw new Error(msg || '创建数字人实例失败')
+}
+
+async function makeWorkspace(
+  { name, remark, iconUrl }: PartnerInstall,
+  made: MadePartner,
+  folderFailure: string,
+): Promise<string> {
   if (made.workspaceAsked) {
     const found = await findPartnerIn(made.folderName)
     if (found) return found
@@ -49,7 +126,7 @@ async function makeWorkspace({ name, remark, iconUrl }: PartnerInstall, made: Ma
   }
   made.folderName ??= await createPartnerFolder(name, {
     missingRoot: '请先在用户设置中配置工作空间根目录',
-    failed: '创建文件夹失败',
+    failed: folderFailure,
   })
   made.workspaceAsked = true
   const request = addWorkspace({ name, icon: iconUrl, remark: remark || undefined, path: made.folderName })

@@ -6,19 +6,21 @@ export type ViewMode = 'card' | 'table'
 
 const MODES = [
   { value: 'card', label: '卡片视图', icon: LayoutGrid },
-  { value: 'table', label: '列表视图', icon: List },
+  { value: 'table', label: '表格视图', icon: List },
 ] as const
 
 export interface ViewModeToggleProps {
+  /** Whose view it is; read aloud. */
+  label?: string
   value: ViewMode
   onValueChange: (value: ViewMode) => void
 }
 
-export const ViewModeToggle = ({ value, onValueChange }: ViewModeToggleProps) => (
+export const ViewModeToggle = ({ label: groupLabel = '视图', value, onValueChange }: ViewModeToggleProps) => (
   <ToggleGroup.Root
     type="single"
     value={value}
-    aria-label="视图"
+    aria-label={groupLabel}
     onValueChange={next => {
       // A click on the chosen one would leave none.
       if (next === 'card' || next === 'table') onValueChange(next)

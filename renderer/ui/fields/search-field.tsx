@@ -11,6 +11,9 @@ export interface SearchFieldProps {
   label?: string
   /** For lists that are searched only on Enter. */
   onSearch?: () => void
+  /** An input method has begun or ended a word. The letters in between are not yet what the user means. */
+  onComposingChange?: (composing: boolean) => void
+  clearLabel?: string
   disabled?: boolean
   autoFocus?: boolean
   className?: string
@@ -22,6 +25,8 @@ export function SearchField({
   placeholder = '搜索',
   label = placeholder,
   onSearch,
+  onComposingChange,
+  clearLabel = '清空搜索',
   className,
   ...props
 }: SearchFieldProps) {
@@ -35,6 +40,8 @@ export function SearchField({
       placeholder={placeholder}
       value={value}
       onChange={event => onValueChange(event.target.value)}
+      onCompositionStart={() => onComposingChange?.(true)}
+      onCompositionEnd={() => onComposingChange?.(false)}
       onKeyDown={event => {
         if (event.nativeEvent.isComposing) return
         if (event.key === 'Enter' && onSearch) {
@@ -53,7 +60,7 @@ export function SearchField({
         value && !props.disabled ? (
           <IconButton
             size="xs"
-            label="清空搜索"
+            label={clearLabel}
             icon={<X />}
             onClick={() => {
               onValueChange('')

@@ -6,6 +6,8 @@ export interface FormRowProps {
   label: ReactNode
   /** One field. It is given what ties it to label, help and error. */
   children: ReactElement
+  /** The field's, where it has to be a known one. */
+  id?: string
   help?: ReactNode
   error?: ReactNode
   required?: boolean
@@ -24,6 +26,7 @@ export interface FormRowProps {
 export function FormRow({
   label,
   children,
+  id: givenId,
   help,
   error,
   required = false,
@@ -32,7 +35,8 @@ export function FormRow({
   hiddenLabel = false,
   className,
 }: FormRowProps) {
-  const id = useId()
+  const ownId = useId()
+  const id = givenId ?? ownId
   const notes = [help && `${id}-help`, error && `${id}-error`].filter(Boolean).join(' ')
   const field = (
     <Slot.Root

@@ -65,7 +65,10 @@ export function AppInputSettingsModal({ onClose }: { onClose: () => void }) {
           ))}
         </Reorder.Group>
       )}
-      <section className="flex flex-col gap-4 overflow-y-auto border-x bg-foreground-3 px-6 py-4">
+      <section
+        aria-label="应用输入预览"
+        className="flex flex-col gap-4 overflow-y-auto border-x bg-foreground-3 px-6 py-4"
+      >
         <h3 className="text-muted-foreground">应用输入预览</h3>
         {ordered.map(input => (
           <PreviewControl key={input.param.id} {...input} />

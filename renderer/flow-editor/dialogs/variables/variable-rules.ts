@@ -4,6 +4,7 @@ import {
   type GlobalParam,
   parseStringArray,
   resolveInputConfig,
+  serializeGlobalParamValue,
 } from '../../../../common/run-params'
 import { isNodeBound } from '../../model/input-variables'
 
@@ -112,8 +113,10 @@ export function withEditedInputs(params: readonly GlobalParam[], edited: readonl
   const ordered = edited.flatMap(({ param, copy: { defaultValue, ...inputConfig } }) => {
     const now = inputs.get(param.id)
     inputs.delete(param.id)
-    const value = defaultValue === param.defaultValue ? now?.defaultValue : defaultValue
-    return now ? { ...now, defaultValue: value ?? '', value: value ?? '', inputConfig } : []
+    if (!now) return []
+    const typed = param.dataType === 'number' ? serializeGlobalParamValue('number', defaultValue) : defaultValue
+    const value = defaultValue === param.defaultValue ? now.defaultValue : typed
+    return { ...now, defaultValue: value, value, inputConfig }
   })
   return [...params.filter(param => !isInput(param)), ...ordered, ...inputs.values()]
 }

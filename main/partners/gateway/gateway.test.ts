@@ -1,0 +1,206 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import type { PermissionRequest, UserInputRequest } from '../../../common/sessions/session-requests'
+import type { Session } from '../../../common/sessions/session-types'
+import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
+import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { LocalDingTalk, type LocalRobot } from '../../../platform/dingtalk/testing/local-dingtalk'
+import { createSessionEventBridge } from '../../desktop/session-event-bridge'
+import { openPartners } from '../testing'
+import { GatewayService } from './gateway-service'
+import type { GatewaySessions } from './gateway-session-bridge'
+
+const PATIENCE = { timeout: 15_000 }
+
+let partners: Awaited<ReturnType<typeof openPartners>>
+let dingTalk: LocalDingTalk
+let robot: LocalRobot
+let gateway: GatewayService
+let openPermissions: PermissionRequest[]
+let openQuestions: UserInputRequest | null
+let sessions: ReturnType<typeof scriptedSessions>
+
+/** Its turns are played by the test, through `tell`. */
+function scriptedSessions() {
+  let count = 0
+  return {
+    createSession: vi.fn(async () => ({ id: `s${++count}` }) as Session),
+    getSessionPath: () => '/session',
+    sendMessage: vi.fn(async (_id: string, _text: string) => {}),
+    cancelProcessing: vi.fn(async () => {}),
+    getPendingPermissions: () => openPermissions,
+    respondToPermission: vi.fn(() => openPermissions.shift() !== undefined),
+    getPendingUserInputRequest: () => openQuestions,
+    respondToUserInput: vi.fn(() => {
+      openQuestions = null
+      return true
+    }),
+  } satisfies GatewaySessions
+}
+
+function tell(...events: object[]) {
+  const sink = createSessionEventBridge()
+  for (const event of events) sink(pushes.sessionEvent.channel, { to: 'all' }, { sessionId: 's1', ...event })
+}
+
+async function write(sender: string, text: string, group?: string): Promise<string> {
+  robot.say(sender, text, group)
+  await expect.poll(() => sessions.sendMessage.mock.lastCall?.[1], PATIENCE).toBe(text)
+  return sessions.sendMessage.mock.lastCall?.[0] ?? ''
+}
+
+const replies = () => expect.poll(() => robot.replies, PATIENCE)
+
+beforeEach(async () => {
+  partners = await openPartners()
+  installDesktopShell(createInMemoryShell({ userData: partners.folder }))
+  dingTalk = await LocalDingTalk.start()
+  vi.stubEnv('KORVANE_DINGTALK_URL', dingTalk.url)
+  robot = dingTalk.addRobot()
+  const config = {
+    clientId: robot.clientId,
+    clientSecret: robot.clientSecret,
+    allowedSenders: ['ann', 'bob', 'unknown'],
+  }
+  partners.service.upsertChannelConfig('W1', { channelType: 'dingtalk', enabled: true, config })
+  openPermissions = []
+  openQuestions = null
+  sessions = scriptedSessions()
+  const workspace = { id: 'W1', name: 'One', slug: 'one', rootPath: '/one', createdAt: 1 }
+  gateway = new GatewayService(sessions, { ...partners.service, ensureSessionWorkspace: async () => workspace })
+  await gateway.start()
+})
+
+afterEach(async () => {
+  vi.useRealTimers()
+  await gateway.stop()
+  dingTalk.close()
+  partners.remove()
+})
+
+const answer = (text: string) => ({ type: 'text_complete', text })
+const complete = { type: 'complete' }
+const next = { type: 'user_message', status: 'processing' }
+
+it.each([
+  [[complete], ['已完成。']],
+  [[answer('初稿'), answer('定稿'), { ...answer('稍等'), isIntermediate: true }, complete], ['定稿']],
+  [[{ type: 'plan_submitted' }, complete], ['计划已提交，请在 Korvane 桌面端确认。']],
+  [[complete, { type: 'auth_request' }], [expect.stringContaining('桌面端完成认证')]],
+  [
+    [{ type: 'typed_error', error: { message: '超额' } }, next, answer('第二个'), complete],
+    ['处理失败：超额', '第二个'],
+  ],
+])('ends the turn %j with its own words', async (events, expected) => {
+  await write('ann', '你好')
+  tell(...events)
+  await replies().toEqual(expected)
+  // A later turn at the desktop is none of the chat's business.
+  tell(answer('桌面'), complete)
+  await write('ann', '再来')
+  tell(answer('好'), complete)
+  await replies().toEqual([...expected, '好'])
+})
+
+it('never lets a reply approve a request that the chat has not seen', async () => {
+  await write('ann', '你好')
+  openPermissions = ['one', 'two', 'three'].map(id => ({
+    requestId: id,
+    command: id,
+    toolName: 'Bash',
+    description: '',
+  }))
+  tell({ type: 'permission_request' }, { type: 'permission_request' })
+  await replies().toEqual([expect.stringContaining('one')])
+  openPermissions.shift()
+  robot.say('ann', 'A')
+  await replies().toEqual([expect.anything(), '当前权限请求已失效。', expect.stringContaining('two')])
+  expect(sessions.respondToPermission).not.toHaveBeenCalled()
+  robot.say('ann', 'A')
+  await expect.poll(() => robot.replies.at(-1), PATIENCE).toContain('three')
+  expect(sessions.respondToPermission).toHaveBeenCalledExactlyOnceWith('s1', 'two', true, false, { scope: 'session' })
+})
+
+it('asks questions one by one, and forgets those that outlive their turn', async () => {
+  const questions = ['a', 'b'].map(id => ({ id, question: id, type: 'text' as const, required: true }))
+  const ask = async () => {
+    openQuestions = { requestId: 'q', sessionId: 's1', questions, createdAt: '', expiresAt: '' }
+    tell({ type: 'user_input_request' })
+    await expect.poll(() => robot.replies.at(-1), PATIENCE).toContain('1/2.')
+  }
+  await write('ann', '你好')
+  await ask()
+  expect(await robot.ask('ann', '甲')).toContain('2/2.')
+  expect(await robot.ask('ann', '乙')).toBe('已收到，继续处理。')
+  expect(sessions.respondToUserInput.mock.lastCall).toMatchObject([
+    's1',
+    'q',
+    { answers: [{ text: '甲' }, { text: '乙' }] },
+  ])
+  await ask()
+  expect(await robot.ask('ann', '跳过')).toBe('已取消补充信息，继续处理。')
+  await ask()
+  openQuestions = null
+  tell({ type: 'error', error: '断了' }, next)
+  await write('ann', '新的消息')
+})
+
+it('gives each sender one session until half an hour of silence, and says when there is none', async () => {
+  sessions.createSession.mockRejectedValueOnce(new Error('磁盘已满'))
+  expect(await robot.ask('ann', '零', 'group')).toBe('处理失败：磁盘已满')
+  robot.say('ann', '一', 'group')
+  expect([await write('ann', '二', 'group'), await write('bob', '三', 'group')]).toEqual(['s1', 's2'])
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30 * 60_000 })
+  expect(await write('ann', '四', 'group')).toBe('s3')
+})
+
+it('takes a code once, for its own partner, and for ten minutes', async () => {
+  const codeOf = async (sender: string) => /\d{6}/.exec(await robot.ask(sender, '在吗'))?.[0] ?? 'none'
+  const admit =
+    (code: string, wkpCode = 'W1') =>
+    () =>
+      gateway.admitSender(wkpCode, 'dingtalk', code)
+  expect(await codeOf('unknown')).toBe('none')
+  const [first, late] = [await codeOf('eve'), await codeOf('joe')]
+  expect(await codeOf('eve')).toBe(first)
+  expect(admit(first, 'W2')).toThrow('授权码无效或已过期')
+  gateway.notifyChannelConfigChanged()
+  expect(admit(first)()).toMatchObject({ senderId: 'eve' })
+  expect(admit(first)).toThrow()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 })
+  expect(admit(late)).toThrow()
+  expect(sessions.createSession).not.toHaveBeenCalled()
+})
+
+it('stays silent after a stop, though a retry waited or a connect was under way', async () => {
+  await write('ann', '你好')
+  dingTalk.outage = 'drops'
+  robot.dropSocket()
+  await expect.poll(() => dingTalk.openings, PATIENCE).toBe(2)
+  await gateway.stop()
+  expect(sessions.cancelProcessing).toHaveBeenCalledWith('s1')
+
+  dingTalk.outage = 'hangs'
+  const starting = gateway.start()
+  await expect.poll(() => dingTalk.openings, PATIENCE).toBe(3)
+  await gateway.stop()
+  await starting
+  dingTalk.outage = undefined
+  // That nothing happens shows only once the retry would have been due.
+  await pause(2_500)
+  expect([dingTalk.openings, robot.isConnected, robot.replies]).toEqual([3, false, []])
+})
+
+it('tells a missing network from a refused secret, and drops the robot of a deleted partner', async () => {
+  const state = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk'), PATIENCE)
+  robot.refusesSecret = true
+  gateway.notifyChannelConfigChanged()
+  await state().toEqual({ status: 'error', error: expect.stringContaining('Client Secret') })
+  dingTalk.outage = 'drops'
+  gateway.notifyChannelConfigChanged()
+  await state().toEqual({ status: 'error', error: expect.stringContaining('网络') })
+  await partners.cache.syncWorkspaces([{ wkpCode: 'W2', wkpName: 'Two', ownerDir: 'two' }])
+  gateway.notifyPartnersSynced()
+  await state().toEqual({ status: 'disconnected' })
+})

@@ -1,0 +1,57 @@
+import type { AppInfo } from '../../../common/cloud/apps'
+import { isRecord } from '../../../common/is-record'
+import {
+  buildRunConfig,
+  normalizeRunParamsData,
+  type StoredRunParams,
+  type StructuredRunParams,
+} from '../../../common/run-params'
+import { getAppInfo } from '../../shell/cloud/apps'
+import { downloadAppSchema, getLocalSchemaContent, needsUpdate } from '../../shell/stores/app-schemas'
+
+export interface RunTemplate {
+  /** Nothing when neither the cloud nor this machine knows the app's inputs. */
+  template: StructuredRunParams | undefined
+  /** Why the cloud could not be asked. The template is then the local one, which may be older. */
+  cloudFailure?: unknown
+}
+
+/** Nothing for a text that is no JSON object. */
+export function parseRunParams(json: string | null | undefined): StoredRunParams | undefined {
+  try {
+    const record: unknown = JSON.parse(json ?? '')
+    return isRecord(record) ? record : undefined
+  } catch {
+    // The parser's message would quote the text, and that may hold a password.
+    return undefined
+  }
+}
+
+/** The inputs of an app with its author's values. Brings the local flow up to date on the way, and never fails. */
+export async function loadRunTemplate(appCode: string): Promise<RunTemplate> {
+  let app: AppInfo | undefined
+  let cloudFailure: unknown
+  try {
+    const { code, result } = await getAppInfo(appCode)
+    if (code === 'success') app = result ?? undefined
+  } catch (failure) {
+    cloudFailure = failure
+  }
+  if (app) await updateLocalSchema(appCode, app).catch(error => console.warn('更新本地 schema 失败:', error))
+  const template = parseRunParams(app?.runParams) ?? (await readLocalTemplate(appCode).catch(() => undefined))
+  return { template: template && normalizeRunParamsData(template), cloudFailure }
+}
+
+async function updateLocalSchema(appCode: string, { version, schemaPath, manifest }: AppInfo) {
+  if (!version || !(schemaPath || manifest)) return
+  const check = await needsUpdate(appCode, version)
+  if (check.success && check.needsUpdate) await downloadAppSchema({ appCode, version, schemaUrl: schemaPath, manifest })
+}
+
+async function readLocalTemplate(appCode: string): Promise<StoredRunParams | undefined> {
+  const reply = await getLocalSchemaContent(appCode)
+  const schema = reply.success ? parseRunParams(reply.content) : undefined
+  if (!schema) return undefined
+  const { globalParams, appInputConfigs } = schema
+  return { runConfig: buildRunConfig(schema), globalParams, appInputConfigs }
+}
