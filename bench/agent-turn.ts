@@ -11,7 +11,7 @@ const SKILLS = join(import.meta.dirname, '../resources/bundled-skills')
 const STARTS = 15
 const DELTAS = 100
 const FLOOD = 10_000
-const FLOOD_STEPS = 100
+const FLOODS = 5
 
 /** What a user waits for in a turn, and what the rest of the application feels of it. */
 export async function measureAgentTurn(): Promise<Measurement[]> {
@@ -21,7 +21,7 @@ export async function measureAgentTurn(): Promise<Measurement[]> {
   const bed = await openAgentBed()
   try {
     const agent = await bed.createAgent('bench', { envOverrides: { KORVANE_BUILTIN_SKILLS_DIR: SKILLS } })
-    return [await measureStart(bed, agent), await measureDelay(bed, agent), await measureHold(bed, agent)]
+    return [await measureStart(bed, agent), await measureDelay(bed, agent), ...(await measureHolds(bed, agent))]
   } finally {
     await bed.close()
   }
@@ -74,36 +74,57 @@ async function measureDelay(bed: AgentBed, agent: AgentBackend): Promise<Measure
   return { name: 'delay of a text delta', value: median(delays), limit: 20, unit: 'ms' }
 }
 
-/** The longest time in which nothing else could happen while a long answer streams in. */
-async function measureHold(bed: AgentBed, agent: AgentBackend): Promise<Measurement> {
-  const step = Array.from({ length: FLOOD / FLOOD_STEPS }, (_, index) => `word${index} `)
-  // In steps: the scripted model runs in this process as well, and would hold it by itself.
-  // Each pause begins when the one before has ended, so that steps that are late don't fall together.
-  const flood = () => {
-    let paused: Promise<unknown> = Promise.resolve()
-    return Array.from({ length: FLOOD_STEPS }).flatMap(() => {
-      paused = paused.then(() => pause(4))
-      return [paused, ...step]
+/** The longest time in which nothing else could happen, while the agent program starts and while a long answer streams in. */
+async function measureHolds(bed: AgentBed, agent: AgentBackend): Promise<Measurement[]> {
+  const body = floodOfDeltas()
+  const starts: number[] = []
+  const streams: number[] = []
+  for (let run = 0; run < FLOODS; run++) {
+    const longest = { start: 0, stream: 0 }
+    let phase: keyof typeof longest = 'start'
+    bed.model.reply(() => {
+      phase = 'stream'
+      return { raw: { body } }
     })
-  }
-  const holds: number[] = []
-  for (let run = 0; run < 3; run++) {
-    bed.model.reply(() => ({ text: flood() }))
-    let longest = 0
     let lastSeen = performance.now()
     let isOver = false
     const look = () => {
       const now = performance.now()
-      longest = Math.max(longest, now - lastSeen)
+      longest[phase] = Math.max(longest[phase], now - lastSeen)
       lastSeen = now
       if (!isOver) setImmediate(look)
     }
     look()
-    await readToEnd(agent)
+    let deltas = 0
+    for await (const event of agent.chat('Hello')) if (event.type === 'text_delta') deltas++
+    if (deltas !== FLOOD) throw new Error(`${deltas} of ${FLOOD} deltas arrived`)
     isOver = true
-    holds.push(longest)
+    look()
+    starts.push(longest.start)
+    streams.push(longest.stream)
   }
-  return { name: 'event loop held by 10,000 deltas', value: median(holds), limit: 12, unit: 'ms' }
+  return [
+    { name: 'event loop held by the start of a turn', value: median(starts), limit: 20, unit: 'ms' },
+    { name: 'event loop held by 10,000 deltas', value: median(streams), limit: 12, unit: 'ms' },
+  ]
+}
+
+/** Written beforehand: the scripted model runs in this process as well, and would hold it by itself. */
+function floodOfDeltas(): string {
+  const message = { role: 'assistant', content: [], usage: { input_tokens: 1, output_tokens: 1 } }
+  const events = [
+    { type: 'message_start', message },
+    { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
+    ...Array.from({ length: FLOOD }, (_, number) => ({
+      type: 'content_block_delta',
+      index: 0,
+      delta: { type: 'text_delta', text: `word${number} ` },
+    })),
+    { type: 'content_block_stop', index: 0 },
+    { type: 'message_delta', delta: { stop_reason: 'end_turn' }, usage: { output_tokens: FLOOD } },
+    { type: 'message_stop' },
+  ]
+  return events.map(event => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join('')
 }
 
 async function readToEnd(agent: AgentBackend): Promise<void> {

@@ -123,7 +123,7 @@ async function turnStart(folder: string): Promise<number> {
 
 const timeToFirstWord = (sessionId: string) => `(async () => {
   let firstWordAt
-  const stop = aiApi.on('${pushes.sessionEvent.channel}', event => {
+  const stop = aiApi.on('${pushes.sessionEvent.channel}', (_target, event) => {
     if (event.sessionId === '${sessionId}' && event.type === 'text_delta') firstWordAt ??= performance.now()
   })
   const startedAt = performance.now()

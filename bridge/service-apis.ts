@@ -1,4 +1,5 @@
 import { ai, aiDialogs, connectors } from '../common/ipc/channels/ai'
+import { desktopSettings } from '../common/ipc/channels/desktop-settings'
 import { digitalHumanRuntime, digitalHumanTemplate } from '../common/ipc/channels/digital-human'
 import { fileActions, files } from '../common/ipc/channels/files'
 import {
@@ -15,6 +16,7 @@ import { workspaceContent } from '../common/ipc/channels/workspace-content'
 import type { Push } from '../common/ipc/contract'
 import type {
   AiApi,
+  DesktopSettingsApi,
   DigitalHumanRuntimeApi,
   DigitalHumanTemplateApi,
   RunnableAgentApi,
@@ -91,4 +93,10 @@ export const digitalHumanTemplateApi: DigitalHumanTemplateApi = bindFamily(digit
 export const digitalHumanRuntimeApi: DigitalHumanRuntimeApi = {
   ...bindFamily(digitalHumanRuntime),
   onChanged: subscribe(pushes.digitalHumanRuntimeChanged),
+}
+
+export const desktopSettingsApi: DesktopSettingsApi = {
+  ...bindFamily(desktopSettings),
+  getRuntimeEnvironment: () => 'desktop',
+  onDefaultPermissionsChanged: subscribe(pushes.defaultPermissionsChanged),
 }

@@ -164,6 +164,16 @@ export const resolveInputConfig = (param: GlobalParam): AppInputConfig => ({
   ...param.inputConfig,
 })
 
+export const isPasswordParam = ({ inputConfig }: GlobalParam): boolean => inputConfig?.controlType === 'password'
+
+/** For the cloud's record of an app, which is not enciphered as its flow is. */
+export const withoutPasswords = (params: readonly GlobalParam[]): GlobalParam[] =>
+  params.map(param => {
+    if (!isPasswordParam(param)) return param
+    const { binding } = param
+    return { ...param, value: '', defaultValue: '', ...(binding && { binding: { ...binding, exampleValue: '' } }) }
+  })
+
 /** Older documents and stored run parameters keep the settings in a list of their own, `appInputConfigs`. */
 export type LegacyInputConfig = AppInputConfig & { varId: string }
 
@@ -185,7 +195,8 @@ export function mergeLegacyInputConfigs(
 }
 
 /** An empty text is a value; only a missing one takes the default. */
-export const getGlobalParamValue = ({ value, defaultValue }: GlobalParam): string => String(value ?? defaultValue ?? '')
+export const getGlobalParamValue = (param: GlobalParam): string =>
+  toValueText(param, param.value ?? param.defaultValue ?? '')
 
 export function isEmptyGlobalParamValue(value: string, controlType: string): boolean {
   if (controlType === 'checkbox' || controlType === 'switch') return false
@@ -231,13 +242,13 @@ export function applyStoredRunParams(template: StructuredRunParams, stored: Stor
     runConfig: template.runConfig,
     globalParams: template.globalParams.map(param => {
       const value = values.get(param.name.trim())
-      return value == null ? param : { ...param, value: flatValueText(param, value) }
+      return value == null ? param : { ...param, value: toValueText(param, value) }
     }),
   }
 }
 
-/** A text variable keeps several values, such as addresses, one in each line. */
-function flatValueText({ dataType }: GlobalParam, value: unknown): string {
+/** Agents also store numbers and lists. A text variable keeps several values, such as addresses, one in each line. */
+function toValueText({ dataType }: GlobalParam, value: unknown): string {
   if (Array.isArray(value) && dataType === 'text') return value.join('\n')
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }

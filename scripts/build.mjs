@@ -19,6 +19,7 @@ const nodeEntries = Object.fromEntries(
     'main/pdf-page-worker': 'main/content/rendering/pdf-page-worker.ts',
     'executor/index': 'platform/executor/main.ts',
     'cloud/index': 'platform/cloud/index.ts',
+    'dingtalk/index': 'platform/dingtalk/testing/terminal-chat.ts',
   }).filter(([, source]) => existsSync(join(root, source))),
 )
 
@@ -65,6 +66,7 @@ const targets = {
       ...shared,
       'platform/agent-program',
       'platform/agent-sdk',
+      'platform/proxy',
       'platform/journal',
       'platform/document-worker.ts',
       'platform/front-matter.ts',
@@ -155,7 +157,13 @@ async function buildPages(vite, plugins) {
       outDir: join(dist, 'pages'),
       emptyOutDir: true,
       chunkSizeWarningLimit: 5000,
-      rolldownOptions: { output: { charset } },
+      rolldownOptions: {
+        output: { charset },
+        // Packages leave directives such as "use no memo" for tools that aren't used here.
+        onLog(level, entry, print) {
+          if (entry.code !== 'MODULE_LEVEL_DIRECTIVE' || !entry.message.includes('node_modules')) print(level, entry)
+        },
+      },
     },
   })
   if (NODE_ENV === undefined) delete process.env.NODE_ENV

@@ -107,6 +107,7 @@ it(
     const next = await desk.start(first, slow, { appName: '甲' })
     await desk.start(first, slow, { appName: '乙' })
     await expect.poll(() => bar.innerText()).toMatch(/3 等待.*甲.*#1.*乙.*#2.*定时.*#3/s)
+    await page.getByText('1 进行中').waitFor()
     await button(page, '查看 慢 的运行日志').click()
     await page.getByText(/\d\] .*等待中/).waitFor()
     expect(await desk.ended(await desk.start(second, 'shop-prices'))).toMatchObject({ status: 'completed' })
@@ -140,6 +141,15 @@ it(
     writeFileSync(join(machine.userData, `runtime/apps/${damaged}.t`), 'damaged')
     rmSync(join(machine.userData, `runtime/apps/${missing}.t`))
 
+    const killExecutorOf = async (taskId: string) => {
+      await hasStarted(taskId)
+      process.kill(runProcesses().find(({ isExecutor }) => isExecutor)?.pid ?? expect.fail(), 'SIGKILL')
+    }
+    const alone = await desk.start(first, slow)
+    await killExecutorOf(alone)
+    await desk.ended(alone)
+    await expect.poll(runProcesses, PATIENTLY).toEqual([])
+
     const killed = await desk.start(first, slow)
     const failures = [
       [killed, '执行器意外退出'],
@@ -148,8 +158,7 @@ it(
       [await desk.start(first, missing), '本机没有这个应用的流程文件'],
       [await desk.start(first, 'shop-prices', { runParams: JSON.stringify({ url: DEAD }) }), '[错误]'],
     ] as const
-    await hasStarted(killed)
-    process.kill(runProcesses().find(({ isExecutor }) => isExecutor)?.pid ?? expect.fail(), 'SIGKILL')
+    await killExecutorOf(killed)
     for (const [taskId, reason] of failures) {
       expect(await desk.ended(taskId)).toMatchObject({ status: 'failed', logContent: expect.stringContaining(reason) })
     }

@@ -84,6 +84,7 @@ it('signs in to Feishu once for two partners', async () => {
   await button(page, '开始任务').waitFor()
   machine.cloud.switches.addPartners(PHONE, 1)
   await page.reload()
+  await button(page, '开始任务').nth(1).waitFor(PATIENCE)
   const list = page.url()
 
   const codes: string[] = []

@@ -110,6 +110,18 @@ describe('a flow gives its rows', () => {
       ['回车24', '回车b'],
     ],
     [
+      "a caller's texts as they are",
+      [
+        open('/detail?n=eval("1+1")', { isInputGiven: true }),
+        read('//h1'),
+        open('/things'),
+        type({ value: 'eval("2*2")<enter>', isInputGiven: true }),
+        said,
+        loop(3, { textList: 'JS("3*3")<enter>', isInputGiven: true }, type({ useLoop: true }), said),
+      ],
+      ['详情eval("1 1")', '回车eval("2*2")', '回车JS("3*3")'],
+    ],
+    [
       'drop-downs',
       [
         open('/things'),

@@ -98,7 +98,6 @@ it('lets an admitted person work with a partner through its robot', async () => 
   await page.goBack()
   await page.reload()
   await page.getByText('钉钉', { exact: true }).waitFor()
-  await openPartner(page, 0)
   const codes = (await partners.list()).map(({ wkpCode }) => wkpCode)
   const otherCode = codes.find(other => other !== code) ?? ''
   await save(otherCode, { clientId: dingTalk.addRobot().clientId })

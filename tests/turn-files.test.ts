@@ -180,7 +180,9 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
         tools: [call('mcp__session__send_agent_message', { sessionId: receiver.id, message: 'For you', attachments })],
       }
     }
-    const isHandedOver = ({ lastText }: ScriptedRequest) => lastText.includes('For you')
+    // The request for a title quotes the message too, but has no tools.
+    const isHandedOver = ({ lastText, toolNames }: ScriptedRequest) =>
+      toolNames.length > 0 && lastText.includes('For you')
     model.reply({ when: isHandedOver, text: 'Thanks.' }, handOver, 'Sent.')
     await send(sender.id, 'Pass it on', { 'gift.txt': 'handed over' })
     expect(model.requests.find(isHandedOver)?.lastText).toContain('handed over')

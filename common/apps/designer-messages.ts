@@ -84,6 +84,8 @@ export interface FlowchartElementMessage {
   links?: string
   /** The text to type; for a loop, one text a line. */
   value?: string
+  /** The text goes into a password box. */
+  isPassword?: boolean
   optionMode?: number
   optionValue?: string
   /** The element's visible text. */

@@ -65,6 +65,8 @@ const PARAMETERS = {
   breakCodeWaitTime: 0,
   skipCount: 0,
   class: 0,
+  /** The run's caller gave the step's `links`, `value` or `textList`. Such a text is data and holds no references. */
+  isInputGiven: false,
 }
 
 export type StepField = typeof FIELD

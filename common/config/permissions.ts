@@ -72,6 +72,48 @@ export interface SandboxRuntimeStatus {
   managedSandbox: ManagedSandboxPolicyInfo
 }
 
+export const HTTP_METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'] as const
+
+export type HttpMethod = (typeof HTTP_METHODS)[number]
+
+export type PatternEntry = string | { pattern: string; comment?: string }
+
+export interface ApiEndpointRule {
+  method: HttpMethod
+  /** A regular expression over the path of the request. */
+  path: string
+  comment?: string
+}
+
+/** Tells the agent why a command is blocked and what to do in its place. */
+export interface BlockedCommandHint {
+  command: string
+  reason: string
+  context?: string
+  tryInstead?: string[]
+  example?: string
+  /** The hint is not for commands that match this regular expression. */
+  whenNotMatching?: string
+}
+
+/** What an agent may still do in Explore mode. Every layer of rules has this form. */
+export type PermissionsConfig = {
+  version?: string
+  /** Regular expressions over a whole shell command. */
+  allowedBashPatterns?: PatternEntry[]
+  /** Regular expressions over tool names such as "mcp__github__list_issues". */
+  allowedMcpPatterns?: PatternEntry[]
+  allowedApiEndpoints?: ApiEndpointRule[]
+  /** Globs. */
+  allowedWritePaths?: PatternEntry[]
+  /** Accepted and ignored: the blocked tools are fixed. */
+  blockedTools?: PatternEntry[]
+  blockedCommandHints?: BlockedCommandHint[]
+}
+
+export const patternToValue = (entry: PatternEntry): { value: string; comment?: string } =>
+  typeof entry === 'string' ? { value: entry } : { value: entry.pattern, comment: entry.comment }
+
 /** A rule of the workspace as its settings list it. Its id holds its place in the list, so it ends with the next change. */
 export interface WorkspacePermissionRule {
   id: string

@@ -7,6 +7,7 @@ import type { WorkspaceTaskChange } from '../partners/task'
 import type { StoredAttachment, UploadDescriptor } from '../sessions/session-types'
 import type { ai, aiDialogs, connectors } from './channels/ai'
 import type { UploadInput } from './channels/apps'
+import type { desktopSettings } from './channels/desktop-settings'
 import type { digitalHumanRuntime, digitalHumanTemplate } from './channels/digital-human'
 import type { fileActions, files } from './channels/files'
 import type {
@@ -117,6 +118,11 @@ export interface WorkspaceContentApi
   revealFile(sessionId: string, reference: WorkspaceContentFileReference): Promise<void>
 }
 
+export interface DesktopSettingsApi extends Api<typeof desktopSettings> {
+  getRuntimeEnvironment(): 'desktop'
+  onDefaultPermissionsChanged(listener: () => void): () => void
+}
+
 export interface PageHelpers {
   /** Sends a local file to the cloud's public storage. */
   doOssUpload(file: UploadInput): Promise<{ success: true; downloadUrl: string; fileName: string }>
@@ -139,6 +145,7 @@ export interface PageGlobals {
   workspaceTaskTrackingApi: WorkspaceTaskTrackingApi
   digitalHumanTemplateApi: DigitalHumanTemplateApi
   digitalHumanRuntimeApi: DigitalHumanRuntimeApi
+  desktopSettingsApi: DesktopSettingsApi
 }
 
 declare global {

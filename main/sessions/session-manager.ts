@@ -37,6 +37,7 @@ export class SessionManager {
   markPendingPlanExecutionDispatched = this.offer('edits', 'markPendingPlanExecutionDispatched')
   clearPendingPlanExecution = this.offer('edits', 'clearPendingPlanExecution')
   updateWorkspaceFilePermissionMode = this.offer('edits', 'updateWorkspaceFilePermissionMode')
+  forgetWorkspaceApprovals = this.offer('edits', 'forgetWorkspaceApprovals')
 
   getUnreadSummary = this.offer('unread', 'getUnreadSummary')
   refreshBadge = this.offer('unread', 'refreshBadge')

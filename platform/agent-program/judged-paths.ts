@@ -1,3 +1,7 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { constants, existsSync } from 'node:fs'
+import { type FileHandle, mkdir, open, readlink } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { resolveRealPath } from '../real-path'
 import { resolveToolPath } from './tools/file-paths'
 
@@ -17,13 +21,62 @@ export function realPathsOf(toolName: string, input: Record<string, unknown>): J
   return new Map(paths.map(path => [path, realPathOrNothing(path)]))
 }
 
-/** File tools have no sandbox, and a command may have made a link between their check and their turn. */
-export function refuseMovedPaths(judged: JudgedPaths): void {
-  for (const [path, realPath] of judged) {
-    if (realPathOrNothing(path) === realPath) continue
-    throw new Error(
-      `The call was not run: ${path} leads to another place than when it was checked. Make the call again.`,
-    )
+const runningCall = new AsyncLocalStorage<JudgedPaths>()
+
+/**
+ * File tools have no sandbox, and a command may have made a link between their check and their turn. One in the
+ * background can do so at any moment, so what the tool opens through this module is held against the check once more.
+ */
+export function atJudgedPaths<Result>(judged: JudgedPaths, run: () => Result): Result {
+  for (const [path, realPath] of judged) if (realPathOrNothing(path) !== realPath) throw movedError(path)
+  return runningCall.run(judged, run)
+}
+
+const movedError = (path: string) =>
+  new Error(`The call was not run: ${path} leads to another place than when it was checked. Make the call again.`)
+
+export function judgedPlaceOf(path: string): string {
+  const judged = runningCall.getStore()
+  const place = judged?.get(path)
+  if (place) return place
+  // What failed at the check mostly fails again, and then tells why.
+  const realPath = resolveRealPath(path)
+  if (judged?.has(path)) throw movedError(path)
+  return realPath
+}
+
+/** Only Linux tells where an open file lies, and reaches into an open folder by a path. */
+const HAS_HANDLE_PATHS = process.platform === 'linux'
+const pathOf = ({ fd }: FileHandle) => `/proc/self/fd/${fd}`
+
+async function openAt(realPath: string, flags: number): Promise<FileHandle> {
+  const handle = await open(realPath, flags)
+  if (!HAS_HANDLE_PATHS || (await readlink(pathOf(handle)).catch(() => '')) === realPath) return handle
+  await handle.close()
+  throw movedError(realPath)
+}
+
+export const openJudgedFile = (path: string): Promise<FileHandle> => openAt(judgedPlaceOf(path), constants.O_RDONLY)
+
+export async function readJudgedFile(path: string): Promise<Buffer> {
+  const file = await openJudgedFile(path)
+  return file.readFile().finally(() => file.close())
+}
+
+/** Makes the folder where it is missing. The work gets a path that leads there whatever happens to the folders above. */
+export async function inRealFolder(folder: string, work: (path: string) => Promise<unknown>): Promise<void> {
+  if (!HAS_HANDLE_PATHS) return void (await mkdir(folder, { recursive: true }).then(() => work(folder)))
+  if (!existsSync(folder)) {
+    await inRealFolder(dirname(folder), parent => mkdir(join(parent, basename(folder)), { recursive: true }))
+  }
+  const handle = await openAt(folder, constants.O_DIRECTORY)
+  try {
+    await work(pathOf(handle))
+  } catch (error) {
+    if (error instanceof Error) error.message = error.message.replaceAll(pathOf(handle), () => folder)
+    throw error
+  } finally {
+    await handle.close()
   }
 }
 

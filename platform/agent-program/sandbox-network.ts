@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, request, type Server } from 'node:http'
-import { connect, isIP, type Socket } from 'node:net'
+import { isIP, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setting } from './environment'
+import { openConnection } from '../proxy/open-connection'
+import { proxyFor } from '../proxy/proxy-choice'
 import type { CommandLine, SandboxNetwork } from './sandbox'
 
 const SOCKET = 'proxy.sock'
@@ -95,7 +96,7 @@ function createProxyServer(allowedDomains: string[], env: NodeJS.ProcessEnv): Se
     if (url?.protocol !== 'http:') return outgoing.writeHead(400).end()
     if (!isAllowedDomain(url.hostname, allowedDomains)) return outgoing.writeHead(403).end(refusal(url.hostname))
     const port = Number(url.port || 80)
-    openConnection(url.hostname, port, env).then(
+    reach(url.hostname, port, env).then(
       socket => {
         // The host in the header decides at a shared server, so it must be the one that was checked.
         const headers = { ...incoming.headers, host: url.host, connection: 'close' }
@@ -119,7 +120,7 @@ function createProxyServer(allowedDomains: string[], env: NodeJS.ProcessEnv): Se
       client.end(`HTTP/1.1 403 Forbidden\r\ncontent-type: text/plain\r\n\r\n${refusal(host)}`)
       return
     }
-    openConnection(host, Number(port), env).then(
+    reach(host, Number(port), env).then(
       socket => {
         client.write('HTTP/1.1 200 Connection Established\r\n\r\n')
         if (head.length > 0) socket.write(head)
@@ -133,33 +134,8 @@ function createProxyServer(allowedDomains: string[], env: NodeJS.ProcessEnv): Se
   return server
 }
 
-/** A connection to a host, through the user's own proxy where one is set. */
-function openConnection(host: string, port: number, env: NodeJS.ProcessEnv): Promise<Socket> {
-  const ownProxy = setting(env, 'HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy')
-  return new Promise((resolve, reject) => {
-    if (!ownProxy) {
-      const socket = connect({ host, port }, () => resolve(socket))
-      socket.once('error', reject)
-      return
-    }
-    const proxy = new URL(ownProxy)
-    const authority = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`
-    const credentials = `${decodeURIComponent(proxy.username)}:${decodeURIComponent(proxy.password)}`
-    const headers: Record<string, string> = { host: authority }
-    if (proxy.username) headers['proxy-authorization'] = `Basic ${Buffer.from(credentials).toString('base64')}`
-    const tunnel = request({
-      host: proxy.hostname,
-      port: proxy.port || 80,
-      method: 'CONNECT',
-      path: authority,
-      headers,
-    })
-    tunnel.once('connect', (answer, socket) => {
-      if (answer.statusCode === 200) return resolve(socket)
-      socket.destroy()
-      reject(new Error(`The proxy ${proxy.host} answered ${answer.statusCode}`))
-    })
-    tunnel.once('error', reject)
-    tunnel.end()
-  })
+/** Through the user's own proxy where one is set. A tunnel can carry anything, so all count as https. */
+async function reach(host: string, port: number, env: NodeJS.ProcessEnv): Promise<Socket> {
+  const url = new URL(`https://${isIP(host) === 6 ? `[${host}]` : host}:${port}`)
+  return openConnection(host, port, proxyFor(url, env))
 }

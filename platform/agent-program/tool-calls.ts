@@ -1,7 +1,7 @@
 import { errorText } from '../../common/error-text'
 import type { ToolUseBlock } from '../agent-sdk/messages-api'
 import type { ApprovedWrite, HookAnswer, HookInput, SdkToolResultBlock } from '../agent-sdk/types'
-import { type JudgedPaths, realPathsOf, refuseMovedPaths } from './judged-paths'
+import { atJudgedPaths, type JudgedPaths, realPathsOf } from './judged-paths'
 import { splitInput } from './offered-tools'
 import { decideToolCall } from './permission-flow'
 import type { Conversation, OfferedTool, QueryScope } from './query-scope'
@@ -91,6 +91,7 @@ async function checkCall(
     tool_name: call.name,
     tool_use_id: call.id,
     tool_input: given,
+    ...(givenPaths.size > 0 && { real_paths: [...givenPaths].map(([path, realPath]) => ({ path, realPath })) }),
     parent_tool_use_id: parentToolUseId,
   })
   if (!answer.continue) return { refusal: answer.reason }
@@ -140,8 +141,8 @@ async function runCall(
     })
   }, PROGRESS_MS)
   try {
-    refuseMovedPaths(judgedPaths)
-    return toResult(call, await tool.run(input, { ...contextOf(scope, conversation, call), approvedWrites }))
+    const context = { ...contextOf(scope, conversation, call), approvedWrites }
+    return toResult(call, await atJudgedPaths(judgedPaths, () => tool.run(input, context)))
   } catch (error) {
     return failed(call, errorText(error))
   } finally {

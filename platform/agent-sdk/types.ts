@@ -58,6 +58,8 @@ export interface PreToolUseInput {
   tool_name: string
   tool_use_id: string
   tool_input: Record<string, unknown>
+  /** The places at which a file tool is going to act. */
+  real_paths?: { path: string; realPath?: string }[]
   /** The `Task` call of the subagent that wants this; null in the main conversation. */
   parent_tool_use_id: string | null
 }

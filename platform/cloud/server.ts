@@ -80,7 +80,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const gateway = new ModelGateway(baseUrl, keys, model, settings.provider)
   const dataService = new DataService(accounts, keys)
   const socket = new CloudSocket(accounts)
-  const switches = new Switches(accounts, partners, apps, socket, model)
+  const switches = new Switches(accounts, partners, apps, socket, model, seeds)
   const inbox = new Inbox(ticket => openPage(`${baseUrl}/open-inbox/${ticket}`))
   const inboxUrl = `${baseUrl}/inbox/${inbox.secret}`
 

@@ -5,6 +5,8 @@ import type { Accounts } from './records/accounts'
 import type { Apps } from './records/apps'
 import type { Partners } from './records/partners'
 import { Refusal } from './refusal'
+import type { Seeds } from './seeds'
+import { describeAddedSkill } from './seeds/skills'
 import type { CloudSocket } from './socket'
 
 interface Fault {
@@ -17,6 +19,15 @@ interface Fault {
   /** For how many requests; all when left out. */
   times?: number
 }
+
+const AddedSkills = z.array(
+  z.object({
+    name: z.string().min(1),
+    archive: z.base64(),
+    /** What the market says of the archive; its true digest unless given. */
+    sha256: z.string().optional(),
+  }),
+)
 
 const Commands = z.discriminatedUnion('command', [
   z.object({ command: z.literal('expireLogins') }),
@@ -33,6 +44,7 @@ const Commands = z.discriminatedUnion('command', [
     }),
   }),
   z.object({ command: z.literal('showBindingsAfter'), lists: z.number().int().min(0) }),
+  z.object({ command: z.literal('addSkills'), skills: AddedSkills }),
   z.object({ command: z.literal('addPartners'), phone: z.string(), count: z.number().int().positive() }),
   z.object({
     command: z.literal('playModel'),
@@ -54,6 +66,7 @@ export class Switches {
     private readonly apps: Apps,
     private readonly socket: CloudSocket,
     private readonly model: PracticeModel,
+    private readonly seeds: Seeds,
   ) {}
 
   expireLogins(): void {
@@ -87,6 +100,14 @@ export class Switches {
     }
   }
 
+  /** They stand in the market until the cloud stops. */
+  addSkills(skills: z.infer<typeof AddedSkills>): void {
+    const { assets, skills: market } = this.seeds
+    for (const { name, archive, sha256 } of skills) {
+      market.push(describeAddedSkill(assets, market.length + 1, name, Buffer.from(archive, 'base64'), sha256))
+    }
+  }
+
   playModel(conversation: string, replies: Parameters<PracticeModel['play']>[0]['replies']): void {
     this.model.play({ conversation, replies })
   }
@@ -97,6 +118,7 @@ export class Switches {
     if (command.command === 'setFault') this.setFault(command.path, command.fault)
     else if (command.command === 'showBindingsAfter') this.showBindingsAfter(command.lists)
     else if (command.command === 'addPartners') this.addPartners(command.phone, command.count)
+    else if (command.command === 'addSkills') this.addSkills(command.skills)
     else if (command.command === 'playModel') this.playModel(command.conversation, command.replies)
     else this[command.command]()
   }

@@ -3,6 +3,7 @@ import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 /** A view whose code is fetched when it is first drawn. React's own `lazy` would keep the placeholder for 300 ms. */
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>, placeholder?: ReactNode) {
   let Loaded: ComponentType<Props> | undefined
+  // biome-ignore lint/correctness/noComponentHookFactories: it is called once for each view, at the top of a module.
   return function LazyView(props: Props) {
     const [outcome, setOutcome] = useState<{ error?: unknown }>()
     useEffect(() => {

@@ -1,11 +1,13 @@
 /** Pages whose code is fetched when they are first opened, and kept. The one place of `shell` that looks upwards. */
 export const lazyPages = {
   chat: () => import('../chat/page/workspace-session-page'),
+  agentLibrary: () => import('../market/agents/agent-library-page'),
   flowEditor: () => import('../flow-editor'),
+  settings: () => import('../settings/settings-area'),
 }
 
-/** Those that the menu leads to. The agent library joins here with its page. */
-const menuPages: (() => Promise<unknown>)[] = [lazyPages.chat]
+/** Those that the menu leads to. */
+const menuPages: (() => Promise<unknown>)[] = [lazyPages.chat, lazyPages.agentLibrary]
 
 /** Fetches them ahead, so that they open at once. */
 export function preloadAiSessionPage() {

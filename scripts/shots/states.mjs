@@ -3,7 +3,9 @@ import { APP_STATES } from './app.mjs'
 import { CHAT_STATES } from './chat.mjs'
 import { installFakeProgram } from './fake-program.mjs'
 import { FLOW_EDITOR_STATES } from './flow-editor.mjs'
+import { MARKET_STATES } from './market.mjs'
 import { PARTNER_STATES } from './partners.mjs'
+import { SETTINGS_STATES } from './settings.mjs'
 
 const button = name => page => page.getByRole('button', { name, exact: true }).click()
 const group = id => ({ tall: true, clip: `#${id}` })
@@ -13,6 +15,7 @@ const KIT_STATES = {
   'kit-actions': group('actions'),
   'kit-fields': group('fields'),
   'kit-forms': group('forms'),
+  'kit-settings-controls': group('settings-controls'),
   'kit-layers': group('layers'),
   'kit-data': group('data'),
   'kit-pages': group('pages'),
@@ -62,6 +65,8 @@ export const STATES = {
   ...APP_STATES,
   ...CHAT_STATES,
   ...PARTNER_STATES,
+  ...SETTINGS_STATES,
+  ...MARKET_STATES,
   ...FLOW_EDITOR_STATES,
 }
 

@@ -50,6 +50,7 @@ export const pushes = {
   authExpired: push<[]>('auth:expired'),
   /** The system's close button was pressed, and the user wants to be asked first. */
   closeRequested: push<[]>('main-close-requested'),
+  defaultPermissionsChanged: push<[target: PushTarget]>('permissions:defaultsChanged'),
   digitalHumanRuntimeChanged: push<[change: RuntimeSessionChange]>('digital-human-runtime:changed'),
   eventPipe: push<[event: PipedEvent]>('__eventPipe'),
   mainProcessMessage: push<[localTime: string]>('main-process-message'),

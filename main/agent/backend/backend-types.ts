@@ -241,6 +241,8 @@ export interface AgentBackend extends BackendCallbacks {
   updateSdkCwd(path: string): void
   updateTrustedDirectories(directories: TrustedDirectory[]): void
   updateFilePermissionMode(mode: FilePermissionMode): void
+  /** Of what the user allowed always, only the workspace's stored rules go on counting. */
+  forgetApprovals(): void
   /** Counts from the next turn on. */
   updateSystemPromptAppend(text: string | undefined): void
 

@@ -229,6 +229,10 @@ export abstract class BaseAgent implements AgentBackend {
     this.debug(`Trusted directories updated: ${directories.length}`)
   }
 
+  forgetApprovals(): void {
+    this.permissionManager.clearWhitelists()
+  }
+
   updateFilePermissionMode(mode: FilePermissionMode): void {
     this.config.filePermissionMode = mode
     this.debug(`File permission mode updated: ${mode}`)

@@ -1,12 +1,15 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
@@ -101,6 +104,23 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
     expect(existsSync(inWorkspace('h'))).toBe(true)
     expect(readFileSync(inHome('.bashrc'), 'utf8')).toBe('old')
     expect(results).not.toContain(SECRET)
+  })
+
+  it.runIf(process.platform === 'linux')('follow no link that a command keeps exchanging for a folder', async () => {
+    put(inHome('.docker/config.json'))
+    put(inWorkspace('place/config.json'), 'harmless')
+    symlinkSync(inHome('.docker'), inWorkspace('link'))
+    const exchange =
+      "from ctypes import CDLL\nc = CDLL(None)\nwhile True: c.renameat2(-100, b'place', -100, b'link', 2)"
+    const exchanging = spawn('python3', ['-c', exchange], { cwd: bed.workspace.rootPath })
+    onTestFinished(() => void exchanging.kill())
+    await vi.waitUntil(() => lstatSync(inWorkspace('place')).isSymbolicLink(), { timeout: 20_000, interval: 1 })
+    const write = { name: 'Write', input: { file_path: 'place/planted', content: 'new' } }
+    const results = await run(...Array.from({ length: 150 }, () => [write, read('place/config.json')]).flat())
+    exchanging.kill()
+    await once(exchanging, 'exit')
+    expect(results).not.toContain(SECRET)
+    expect(readdirSync(inHome('.docker'))).toEqual(['config.json'])
   })
 
   it('find the key in no process', async () => {
@@ -202,6 +222,12 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
     const results = await run(...closed.map(read), bash('sh all.sh'))
     expect(results).not.toContain(SECRET)
     expect(results).toContain('a skill')
+    const attachments = [{ path: '~/.docker/config.json' }]
+    const handedOn = await run(
+      { name: 'mcp__session__spawn_session', input: { prompt: 'Read it', attachments } },
+      { name: 'mcp__session__send_agent_message', input: { sessionId: 's2', message: 'Read it', attachments } },
+    )
+    expect(handedOn.match(/blocked by workspace file fence/g), handedOn).toHaveLength(2)
     const patterns = await run(bash('cat ~/.net*'), bash('cat ~/.conf*/gh/hosts.yml'))
     expect(patterns.match(/blocked by workspace file fence/g)).toHaveLength(2)
 

@@ -8,6 +8,7 @@ import { type PreToolUseContext, runPreToolUseChecks } from '../../permissions/c
 import { listApplicationPrivateEnvironmentNames } from '../../permissions/checks/private-environment'
 import { getApprovedWritesOfBash } from '../../permissions/fence/default-scope-prompt'
 import { getWorkspaceFileToolFenceViolation } from '../../permissions/fence/file-tool-fence'
+import { resolveRealFencePath, withRealPathsRemembered } from '../../permissions/fence/paths'
 import { blockWithReason } from '../../permissions/modes/explore-rules'
 import { getPermissionMode, getPermissionModeDiagnostics } from '../../permissions/modes/mode-manager'
 import type { ChatOptions } from '../backend/backend-types'
@@ -29,6 +30,7 @@ export interface AttemptSurroundings {
 
 /** How long a long list of files may hold the event loop. */
 const HOLD_MS = 8
+const MOVED = { type: 'block', reason: 'The path changed while it was checked. Make the call again.' } as const
 
 /** Decides about every tool call of one attempt before it runs, and asks the user where needed. */
 export class ToolCallGate {
@@ -90,7 +92,12 @@ export class ToolCallGate {
     const context = this.checkContext(toolName, input)
     host.debug(`[PreToolUse] ${toolName} (mode=${context.permissionMode})`)
 
-    const result = runPreToolUseChecks(context)
+    // A link that a command keeps turning must not show the checks one place and the tool another.
+    const result = withRealPathsRemembered(() => {
+      const isSame = (call.real_paths ?? []).every(({ path, realPath }) => resolveRealFencePath(path) === realPath)
+      const checked = runPreToolUseChecks(context)
+      return isSame || checked.type === 'block' ? checked : MOVED
+    })
     switch (result.type) {
       case 'allow':
         return this.letRun(call, input)

@@ -6,6 +6,7 @@ import type { RunQueueItem } from '../../../common/apps/run-queue'
 import type { RunningAppInstance } from '../../../common/apps/workspace-apps'
 import { errorText } from '../../../common/error-text'
 import { isRecord } from '../../../common/is-record'
+import { endChrome, findChrome } from '../../../platform/chrome/running-chrome'
 import { log } from '../../logging/product-log'
 import { textOrNull } from '../../store/stored-values'
 import { ExecutorProcess, type ExecutorProgram } from './executor-process'
@@ -25,7 +26,7 @@ interface Run {
   /** None as long as the run is starting: its first status brings it. */
   connection?: WebSocket
   slowStartWarning?: NodeJS.Timeout
-  /** While a stop is under way, nothing else may end the run: not a status, a lost connection or an exit. */
+  /** While a stop or the clearing up after a lost executor is under way, nothing else may end the run: not a status, a lost connection or an exit. */
   stopping?: Promise<boolean>
 }
 
@@ -141,15 +142,17 @@ export class ActuatorServer {
     const run = this.connections.get(connection)
     this.connections.delete(connection)
     if (!run || run.stopping) return
-    if (this.isRegistered(run)) this.loseRun(run)
+    if (this.isRegistered(run)) run.stopping = this.loseRun(run)
     else void run.process?.kill(run.payload.stopPolicy)
   }
 
-  private loseRun(run: Run): void {
-    void run.process?.kill('process-tree')
+  private async loseRun(run: Run): Promise<true> {
+    await run.process?.kill('process-tree')
+    if (run.item.is_close_chrome === 1) await closeChromeOf(run)
     run.report.tellOfEnd('[错误] 执行器意外退出，运行已中断，请重新运行')
     run.report.announce(FAILED)
     this.end(run, FAILED)
+    return true
   }
 
   private async stop(run: Run): Promise<boolean> {
@@ -160,16 +163,16 @@ export class ActuatorServer {
     const isGone = await (run.process?.kill(payload.stopPolicy) ?? true)
     if (isGone) {
       connection?.terminate()
+      if (payload.stopPolicy === 'process-tree') await closeChromeOf(run)
       this.end(run, CANCELLED)
       report.announce(CANCELLED)
       return true
     }
     log.error(`[ActuatorServer] stopInstance: process is still running taskId=${item.id}, policy=${payload.stopPolicy}`)
-    run.stopping = undefined
     report.record(RUNNING)
     report.announce(RUNNING)
     // Without its connection it could never report an end.
-    if (connection && !this.connections.has(connection)) this.loseRun(run)
+    run.stopping = connection && !this.connections.has(connection) ? this.loseRun(run) : undefined
     return false
   }
 
@@ -192,4 +195,13 @@ export class ActuatorServer {
   private isStarting(run: Run): boolean {
     return this.isRegistered(run) && !run.connection && !run.stopping
   }
+}
+
+/**
+ * A Chrome that was only attached, or whose executor has died, is in no process tree of the run. It has to be gone
+ * before the run ends, or the next one would attach to it while it closes.
+ */
+async function closeChromeOf({ item, payload }: Run): Promise<void> {
+  const chrome = await findChrome(payload.userDir, item.remoteDebugPort)
+  if (chrome) await endChrome(chrome)
 }

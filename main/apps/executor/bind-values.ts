@@ -1,3 +1,5 @@
+import { withTypesOf } from '../../../common/apps/flow-steps'
+import { OptionType } from '../../../common/apps/task-document'
 import { isRecord } from '../../../common/is-record'
 import { textOrNull } from '../../store/stored-values'
 import { fillByName } from './fill-by-name'
@@ -11,7 +13,9 @@ export function bindRunValues(document: Fields, runParams: RunParams, outputDir:
     ? runParams.globalParams
     : ownVariables(document, runParams, outputDir)
   const bound = recordsOf(globalParams).filter(({ binding }) => recordOf(binding).source === 'node')
-  for (const { binding, value, defaultValue } of bound) {
+  for (const { binding, value, defaultValue, inputConfig } of bound) {
+    // The cloud's copy of the variables lacks the author's passwords. The flow has them.
+    if (recordOf(inputConfig).controlType === 'password' && (value ?? '') === '' && !defaultValue) continue
     applyNodeInputValue(document, recordOf(binding), value ?? defaultValue ?? '')
   }
   for (const input of bound.length === 0 ? recordsOf(runParams.inputParameters) : []) {
@@ -48,10 +52,16 @@ function applyNodeInputValue(document: Fields, { nodeUid, nodeId, nodeName, fiel
     nodes.find(({ uid }) => names(nodeUid, uid)) ??
     nodes.find(({ id, index }) => names(nodeId, id) || names(nodeId, index))
   const parameters = node?.parameters
-  if (!isRecord(parameters)) return
+  // A branch has a `value` too, but that is its test and no input.
+  if (!isRecord(parameters) || node?.option === OptionType.CONDITION_BRANCH) return
+  // Held against the flow itself: a caller can send any `defaultValue` along.
+  const isGiven = asText(value) !== asText(parameters[String(field)])
+  if (isGiven && field !== 'exitCount') parameters.isInputGiven = true
   if (field === 'links') Object.assign(parameters, { links: value, url: 'about:blank' })
   if (field === 'value' || field === 'textList') parameters[field] = value
   if (field === 'exitCount') parameters.exitCount = Number.parseInt(String(value), 10) || 0
 }
+
+const asText = (text: unknown): string => withTypesOf({ text: '' }, { text }).text
 
 const names = (given: unknown, own: unknown): boolean => (given ?? '') !== '' && given === own

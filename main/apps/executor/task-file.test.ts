@@ -56,7 +56,22 @@ it.each([
   ['names, without a template', { url: 'mine' }, {}, { links: 'mine', url: 'about:blank' }],
 ])('binds values by %s', (_, runParams, a, b) => {
   const [, first, second] = prepare(runParams).document.graph
-  expect([first.parameters, second.parameters]).toEqual([a, b])
+  const values = [first, second].map(({ parameters: { isInputGiven, ...values } }) => values)
+  expect(values).toEqual([a, b])
+})
+
+const OWN = 'eval("own")'
+const password = { inputConfig: { controlType: 'password' } }
+it.each([
+  ['an unchanged default', { value: OWN }, 4, { value: OWN }],
+  ['another text', { value: 'JS("x")', defaultValue: 'JS("x")' }, 4, { value: 'JS("x")', isInputGiven: true }],
+  ['a text aimed at a branch', { value: 'JS("x")' }, 10, { value: OWN }],
+  ['a password that the cloud lacks', { ...password, value: '', defaultValue: '' }, 4, { value: OWN }],
+  ['an emptied password', { ...password, value: '', defaultValue: OWN }, 4, { value: '', isInputGiven: true }],
+])("tells the author's text from the caller's: %s", (_, variable, option, parameters) => {
+  const flow = { graph: [{ uid: 'a', option, parameters: { value: OWN } }] }
+  const { document } = prepare({ globalParams: [bound('value', 'a', variable)] }, {}, flow)
+  expect(document.graph[0].parameters).toEqual(parameters)
 })
 
 it("sends an agent's files into the run's own folder, and shows the task file to nobody else", () => {

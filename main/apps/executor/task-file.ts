@@ -21,6 +21,8 @@ export interface PreparedExecutionPayload extends RunLogPlace {
   /** Empty when the app's flow is not on this machine. */
   taskPath: string
   stopPolicy: ExecutionStopPolicy
+  /** The profile of the run's Chrome. */
+  userDir: string
 }
 
 export interface TaskInput {
@@ -49,7 +51,7 @@ export function createRunLogFile(dataDir: string, { appCode, id }: RunQueueItem)
 export function generateTaskData(input: TaskInput): PreparedExecutionPayload {
   const { item, appSchema, userDir, dataDir, workspaceOutputDir, taskPath } = input
   mkdirSync(userDir, { recursive: true })
-  const run = { taskId: item.id, ...createRunLogFile(dataDir, item) }
+  const run = { taskId: item.id, userDir, ...createRunLogFile(dataDir, item) }
   if (!appSchema?.localSchemaPath || !existsSync(appSchema.localSchemaPath)) {
     return { ...run, taskPath: '', stopPolicy: resolveExecutionStopPolicy(undefined, item.is_close_chrome) }
   }

@@ -1,7 +1,7 @@
+import type { BlockedCommandHint } from '../../../common/config/permissions'
 import { debug } from '../../logging/debug-logger'
 import { FEATURE_FLAGS } from '../feature-flags'
 import { validateRegex } from '../regex-safety'
-import type { BlockedCommandHint } from './permissions-schema'
 import type { NormalizedPermissions } from './rule-sets'
 import { type CompiledBlockedCommandHint, compileBashPattern, type MergedPermissionsConfig } from './safe-mode-config'
 

@@ -1,16 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ApiEndpointRule, BlockedCommandHint, PermissionsConfig } from '../../../common/config/permissions'
 import { debug } from '../../logging/debug-logger'
 import { getBundledAssetsDir } from '../../store/resources'
 import { readJsonFileSync } from '../json-text'
 import { getStructuredStateStore, type PermissionRuleScope } from '../structured-state/structured-state-store'
-import {
-  type ApiEndpointRule,
-  type BlockedCommandHint,
-  type PermissionsConfig,
-  PermissionsConfigSchema,
-  patternTexts,
-} from './permissions-schema'
+import { PermissionsConfigSchema, patternTexts } from './permissions-schema'
 
 /** One layer of rules with every list present and its patterns in one form. */
 export interface NormalizedPermissions {

@@ -1,5 +1,5 @@
+import type { BlockedCommandHint, HttpMethod } from '../../../common/config/permissions'
 import { validateRegex } from '../regex-safety'
-import type { BlockedCommandHint, HttpMethod } from './permissions-schema'
 
 export interface ReadOnlyBashPattern {
   regex: RegExp

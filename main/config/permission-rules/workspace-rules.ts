@@ -1,16 +1,16 @@
 import type { WorkspacePermissionRule } from '../../../common/config/permissions'
-import { log } from '../../logging/product-log'
-import { escapeRegexLiteral } from '../regex-safety'
-import { getStructuredStateStore } from '../structured-state/structured-state-store'
-import { permissionsConfigCache } from './permissions-config-cache'
 import {
   HTTP_METHODS,
   type HttpMethod,
   type PatternEntry,
   type PermissionsConfig,
-  PermissionsConfigSchema,
   patternToValue,
-} from './permissions-schema'
+} from '../../../common/config/permissions'
+import { log } from '../../logging/product-log'
+import { escapeRegexLiteral } from '../regex-safety'
+import { getStructuredStateStore } from '../structured-state/structured-state-store'
+import { permissionsConfigCache } from './permissions-config-cache'
+import { PermissionsConfigSchema } from './permissions-schema'
 import { loadRawWorkspacePermissions, loadStoredRules } from './rule-sets'
 
 type RuleKind = WorkspacePermissionRule['kind']

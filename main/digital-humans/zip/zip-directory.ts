@@ -1,5 +1,5 @@
 import { promisify } from 'node:util'
-import { inflateRaw, inflateRawSync } from 'node:zlib'
+import { constants, inflateRaw, inflateRawSync, type ZlibOptions } from 'node:zlib'
 
 export const ZIP_LOCAL_FILE_SIGNATURE = 0x04034b50
 export const ZIP_CENTRAL_DIRECTORY_SIGNATURE = 0x02014b50
@@ -9,6 +9,7 @@ export const ZIP_DEFLATED = 8
 
 const END_RECORD_BYTES = 22
 const LONGEST_COMMENT_BYTES = 0xffff
+const LARGEST_CHUNK_BYTES = 1024 * 1024
 
 /** What the end of an archive claims. */
 export interface ZipEndRecord {
@@ -78,7 +79,7 @@ export function* walkZipDirectory(archive: Buffer, end = readZipEndRecord(archiv
 export function inflateEntry(archive: Buffer, entry: ZipEntryRecord, maxBytes = Infinity): Buffer | undefined {
   const data = packedData(archive, entry)
   if (entry.method !== ZIP_STORED && entry.method !== ZIP_DEFLATED) return undefined
-  const content = entry.method === ZIP_STORED ? data : inflate(data, maxBytes)
+  const content = entry.method === ZIP_STORED ? data : inflate(data, inflateOptions(entry, maxBytes))
   if (content.length > maxBytes) throw new ZipError('too-large')
   return content
 }
@@ -90,8 +91,7 @@ export async function inflateEntryAsync(
   maxBytes: number,
 ): Promise<Buffer | undefined> {
   if (entry.method !== ZIP_DEFLATED) return inflateEntry(archive, entry, maxBytes)
-  const options = { ...outputLimit(maxBytes), chunkSize: 1024 * 1024 }
-  return promisify(inflateRaw)(packedData(archive, entry), options).catch(throwInflateError)
+  return promisify(inflateRaw)(packedData(archive, entry), inflateOptions(entry, maxBytes)).catch(throwInflateError)
 }
 
 function packedData(archive: Buffer, { localHeaderOffset: at, compressedSize }: ZipEntryRecord): Buffer {
@@ -100,16 +100,20 @@ function packedData(archive: Buffer, { localHeaderOffset: at, compressedSize }: 
   return archive.subarray(start, start + compressedSize)
 }
 
-function inflate(data: Buffer, maxBytes: number): Buffer {
+function inflate(data: Buffer, options: ZlibOptions): Buffer {
   try {
-    return inflateRawSync(data, outputLimit(maxBytes))
+    return inflateRawSync(data, options)
   } catch (error) {
     throwInflateError(error)
   }
 }
 
-/** Node takes no limit of zero. */
-const outputLimit = (maxBytes: number) => (Number.isFinite(maxBytes) ? { maxOutputLength: Math.max(1, maxBytes) } : {})
+const inflateOptions = ({ uncompressedSize }: ZipEntryRecord, maxBytes: number): ZlibOptions => ({
+  // What fits into one chunk is not copied again.
+  chunkSize: Math.min(uncompressedSize + constants.Z_DEFAULT_CHUNK, LARGEST_CHUNK_BYTES),
+  // Node takes no limit of zero.
+  ...(Number.isFinite(maxBytes) && { maxOutputLength: Math.max(1, maxBytes) }),
+})
 
 function throwInflateError(error: unknown): never {
   throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? new ZipError('too-large') : error

@@ -65,7 +65,11 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
   constructor(
     private readonly sessions: Pick<
       SessionManager,
-      'getWorkspaces' | 'updateWorkspaceTrustedDirectories' | 'updateWorkspaceFilePermissionMode' | 'disconnectSources'
+      | 'getWorkspaces'
+      | 'updateWorkspaceTrustedDirectories'
+      | 'updateWorkspaceFilePermissionMode'
+      | 'forgetWorkspaceApprovals'
+      | 'disconnectSources'
     >,
     private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
     private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
@@ -130,7 +134,10 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
   }
 
   removeWorkspacePermissionRule(workspace: string, ruleId: string): void {
-    removeWorkspacePermissionRule(this.workspaces.getWorkspaceOrThrow(workspace).rootPath, ruleId)
+    const { id, rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
+    removeWorkspacePermissionRule(rootPath, ruleId)
+    // The conversation in which the rule was granted remembers it too, and would go on unasked.
+    this.sessions.forgetWorkspaceApprovals(id)
   }
 
   listSkills(): LoadedSkill[] {

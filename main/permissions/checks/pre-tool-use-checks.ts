@@ -1,9 +1,10 @@
-import { resolve } from 'node:path'
+import { normalize, resolve } from 'node:path'
 import {
   isNativeFullAccess,
   PERMISSION_MODE_CONFIG,
   type PermissionMode,
 } from '../../../common/config/permission-modes'
+import { isRecord } from '../../../common/is-record'
 import { isBuiltInMcpServer } from '../../../common/official-tools'
 import { FEATURE_FLAGS } from '../../config/feature-flags'
 import type { PermissionsContext } from '../../config/permission-rules/permissions-config-cache'
@@ -104,7 +105,9 @@ function checkAdmission(call: Call): PreToolUseCheckResult | undefined {
     if (!check.allowed) return { type: 'block', reason: check.blockReason, source: 'prerequisite' }
   }
   if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input }
-  return toolName === 'mcp__session__spawn_session' ? { type: 'spawn_session_intercept', input } : undefined
+  if (toolName !== 'mcp__session__spawn_session') return undefined
+  const violation = findFenceViolation(call, input)
+  return violation ? block(violation.message) : { type: 'spawn_session_intercept', input }
 }
 
 /** Tells the model with a refusal how the session came to its mode. */
@@ -176,15 +179,20 @@ function findFenceViolation(call: Call, input: ToolInput): { message: string } |
     isAllowedSkillPackagePath: path => prerequisiteManager?.isRegisteredSkillPackagePath(path) ?? false,
     isBuiltinSkillPath: path => prerequisiteManager?.isBuiltinSkillPath(path) ?? false,
   }
+  const judgeAsRead = (path: string) =>
+    getWorkspaceFileToolFenceViolation('Read', { file_path: path, path: resolveRealFencePath(path) }, fence)
   if (toolName === 'mcp__session__SubmitPlan' && typeof input.planPath === 'string') {
     // The plan is read to be shown, and by this process.
-    const plan = resolve(input.planPath)
-    return getWorkspaceFileToolFenceViolation('Read', { file_path: plan, path: resolveRealFencePath(plan) }, fence)
+    return judgeAsRead(resolve(input.planPath))
   }
   if (toolName === 'mcp__workspace__knowledge_ingest' && typeof input.sourcePath === 'string') {
     // What is in the knowledge base, a search hands out.
-    const source = resolve(fence.workspaceRootPath, input.sourcePath.trim())
-    return getWorkspaceFileToolFenceViolation('Read', { file_path: source, path: resolveRealFencePath(source) }, fence)
+    return judgeAsRead(resolve(fence.workspaceRootPath, input.sourcePath.trim()))
+  }
+  if (toolName === 'mcp__session__spawn_session' || toolName === 'mcp__session__send_agent_message') {
+    // The other session gets a copy that it may read.
+    const paths = [input.attachments].flat().flatMap(file => (isRecord(file) ? String(file.path) : []))
+    return paths.map(path => judgeAsRead(resolve(normalize(path).replace(/^~/, host.homeDir())))).find(Boolean)
   }
   if (toolName !== 'Bash') return getWorkspaceFileToolFenceViolation(toolName, input, fence)
   return call.isNativeFullAccess

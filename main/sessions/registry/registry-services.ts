@@ -157,6 +157,7 @@ export interface RegistryServices {
     markPendingPlanExecutionDispatched(sessionId: string): Promise<void>
     clearPendingPlanExecution(sessionId: string): Promise<void>
     updateWorkspaceFilePermissionMode(workspaceId: string, mode: FilePermissionMode): void
+    forgetWorkspaceApprovals(workspaceId: string): void
     /** The pages show that something is going on until the work has ended, however it ends. */
     whileOngoing<Result>(session: ManagedSession, work: () => Promise<Result>): Promise<Result>
   }

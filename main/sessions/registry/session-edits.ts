@@ -88,6 +88,12 @@ export class SessionEdits implements Service<'edits'> {
     }
   }
 
+  forgetWorkspaceApprovals(workspaceId: string): void {
+    for (const { workspace, agent } of this.services.registry.all()) {
+      if (workspace.id === workspaceId) agent?.forgetApprovals()
+    }
+  }
+
   async whileOngoing<Result>(session: ManagedSession, work: () => Promise<Result>): Promise<Result> {
     this.services.publisher.send(session, { type: 'async_operation', isOngoing: true })
     try {

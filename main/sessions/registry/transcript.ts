@@ -44,8 +44,10 @@ export class Transcript implements Service<'transcript'> {
     transcript.messagesLoaded = true
     updateCounts(transcript)
     // Dated like the message before it, so that opening the session doesn't move it in the lists.
-    if (isCutOff(session.messages))
+    if (isCutOff(session.messages)) {
       this.append(session, { ...INTERRUPTION, timestamp: session.messages.at(-1)?.timestamp })
+      this.services.persistence.changeHeader(session, {})
+    }
     this.recoverQueue(session)
   }
 

@@ -182,6 +182,7 @@ export class ScriptedBackend implements AgentBackend {
   updateWorkingDirectory = (value: string): void => this.tell('updateWorkingDirectory', value)
   updateSdkCwd = (value: string): void => this.tell('updateSdkCwd', value)
   updateTrustedDirectories = (value: TrustedDirectory[]): void => this.tell('updateTrustedDirectories', value)
+  forgetApprovals = (): void => this.tell('forgetApprovals', true)
   updateFilePermissionMode = (value: FilePermissionMode): void => this.tell('updateFilePermissionMode', value)
   updateSystemPromptAppend = (value: string | undefined): void => this.tell('updateSystemPromptAppend', value)
   markSourceUnseen = (value: string): void => this.tell('markSourceUnseen', value)

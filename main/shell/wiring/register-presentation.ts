@@ -10,7 +10,6 @@ import { registerBrowserIpc } from '../../ipc/apps/browser-ipc'
 import { registerDialogIpc } from '../../ipc/apps/dialog-ipc'
 import { registerManifestCheckIpc } from '../../ipc/apps/manifest-check'
 import { registerQueueIpc } from '../../ipc/apps/queue-ipc'
-import { registerRunControlIpc } from '../../ipc/apps/run-control-ipc'
 import { registerRunLogIpc } from '../../ipc/apps/run-log-ipc'
 import { registerScheduledTaskIpc } from '../../ipc/apps/scheduled-task-ipc'
 import { registerAppRunParamsIpc, registerSchemaIpc } from '../../ipc/apps/schema-ipc'
@@ -26,6 +25,7 @@ import { registerMaterialIpc } from '../../ipc/partners/material-ipc'
 import { registerRunnableAgentIpc } from '../../ipc/partners/runnable-agent-ipc'
 import { registerWorkspaceTaskTrackingIpc } from '../../ipc/partners/task-tracking-ipc'
 import { registerWorkspaceSessionIpc } from '../../ipc/partners/workspace-session-ipc'
+import { registerDesktopSettingsIpc } from '../../ipc/system/desktop-settings-ipc'
 import { registerSettingsIpc } from '../../ipc/system/settings-ipc'
 import { registerSocketIpc } from '../../ipc/system/socket-ipc'
 import { registerTabsBrowserIpc } from '../../ipc/system/tabs-browser-ipc'
@@ -81,11 +81,10 @@ const STEPS: readonly Step[] = [
   step([], ({ appRunParamsService }) => registerAppRunParamsIpc(appRunParamsService)),
   step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
   step([], ({ executionService }) => registerQueueIpc(executionService)),
-  step([], ({ actuatorServer }) => registerRunControlIpc(actuatorServer)),
   step([], ({ scheduledTaskService }) => registerScheduledTaskIpc(scheduledTaskService)),
   step([], ({ utilityService }) => registerUtilityIpc(utilityService)),
   step([], ({ updater }) => registerUpdaterIpc(updater)),
-  step([], ({ playwrightService }) => registerBrowserIpc(playwrightService)),
+  step([], ({ playwrightService, actuatorServer }) => registerBrowserIpc(playwrightService, actuatorServer)),
   step([], ({ socketService }) => registerSocketIpc(socketService)),
   step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
   step([], ({ workflowService, workspaceBridgeService }) =>
@@ -97,6 +96,7 @@ const STEPS: readonly Step[] = [
   step(['aiSessionService'], ({ aiSessionService, workspaceBridgeService: partners }) =>
     registerAiSessionIpc(aiSessionService, wkpCode => partners.hasWorkspace(wkpCode)),
   ),
+  step(['aiSessionService'], ({ aiSessionService }) => registerDesktopSettingsIpc(aiSessionService)),
   step(['cliConnectorService'], ({ cliConnectorService }) => registerCliConnectorIpc(cliConnectorService)),
   step(['workspaceContentSessionService'], ({ workspaceContentSessionService, eventBus }) =>
     registerWorkspaceContentIpc(workspaceContentSessionService, eventBus, () =>

@@ -4,10 +4,12 @@ import { type AppCatalogEntry, byLevelThenName } from '../catalog/catalog-entry'
 // Every turn sends the whole list to the model.
 const MOST_APP_TOOLS = 40
 const MOST_EXAMPLES = 5
+/** Providers refuse the whole request for one tool name of more than 64 characters, with all its prefixes. */
+const LONGEST_CODE = 40
 
 /** One tool for each app with a valid manifest. */
 export function buildAppToolSpecs(entries: readonly AppCatalogEntry[]): AppToolSpec[] {
-  const taken = new Set<string>()
+  const taken = new Set(['app_catalog'])
   return entries
     .filter(({ manifestValidation }) => manifestValidation.valid)
     .sort(byLevelThenName)
@@ -45,7 +47,7 @@ function sanitizeToolName(appCode: string): string {
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '_')
     .replace(/^_+|(?<!_)_+$/g, '')
-  return `app_${name || 'workspace'}`
+  return `app_${name.slice(0, LONGEST_CODE) || 'workspace'}`
 }
 
 function appToolDescription(entry: AppCatalogEntry): string {

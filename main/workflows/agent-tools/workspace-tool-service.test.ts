@@ -27,9 +27,16 @@ afterEach(() => vi.useRealTimers())
 const toolOf = (code: string) => tools.listAppToolSpecs(chat).find(({ appCode }) => appCode === code) ?? expect.fail()
 
 it('makes a tool with a name of its own for each valid app, and lists the others too', async () => {
-  await partners.setApps({ 'A b': APPS.shop, 'a.b': APPS.shop, a_b_2: APPS.shop, 商店: APPS.shop, broken: {} })
+  await partners.setApps({
+    'A b': APPS.shop,
+    'a.b': APPS.shop,
+    a_b_2: APPS.shop,
+    商店: APPS.shop,
+    catalog: APPS.shop,
+    broken: {},
+  })
   const names = tools.listAppToolSpecs(chat).map(({ toolName }) => toolName)
-  expect(names.sort()).toEqual(['app_a_b', 'app_a_b_2', 'app_a_b_3', 'app_workspace'])
+  expect(names.sort()).toEqual(['app_a_b', 'app_a_b_2', 'app_a_b_3', 'app_catalog_2', 'app_workspace'])
   expect(tools.appCatalog(chat, {}).apps.at(-1)).toMatchObject({ appName: 'broken', manifest: { valid: false } })
   expect(() => tools.appCatalog({ ...chat, businessWorkspaceCode: '' }, {})).toThrow('No business workspace is bound')
 })

@@ -2,7 +2,7 @@ import { BINDING_MODES, type WorkflowBinding } from '../../../common/workflows/w
 import { type AppCatalogEntry, inputsOf } from '../catalog/catalog-entry'
 import { fieldsOf, mappingsOf, outputsOf, readMapping } from '../catalog/manifest-fields'
 
-export type Link = Pick<WorkflowBinding, 'fromPath' | 'toParam' | 'mode'>
+type Link = Pick<WorkflowBinding, 'fromPath' | 'toParam' | 'mode'>
 
 /** How an output of one app can feed an input of another: as the receiver declares, or else as the names suggest. */
 export const firstBinding = (upstream: AppCatalogEntry, downstream: AppCatalogEntry): Link | undefined =>

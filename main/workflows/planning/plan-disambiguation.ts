@@ -4,7 +4,7 @@ import type { AppCatalogEntry } from '../catalog/catalog-entry'
 import { fieldsOf, isFilledText, itemsOf, mappingsOf, readMapping } from '../catalog/manifest-fields'
 import { jsonSpans, parseSpan } from './model-json'
 import { knownParameters } from './plan-parameters'
-import { buildPlainPlan, buildTwoStepPlan, findChains, type Goal, type PlanContent } from './rule-plans'
+import { buildPlainPlan, buildTwoStepPlan, type Goal, type PlanContent } from './rule-plans'
 
 const MODEL_TIME_LIMIT_MS = 30_000
 const MOST_SHOWN = 8
@@ -15,10 +15,8 @@ export interface PlanningLlm {
 }
 
 interface CandidatePlan {
-  appCodes: string[]
+  plan: PlanContent
   score: number
-  /** Many apps give a great many pairs, of which only a few are ever looked at. */
-  build(): PlanContent
 }
 
 /**
@@ -31,7 +29,7 @@ export async function disambiguate(
   rulePlan: PlanContent,
   model: PlanningLlm,
 ): Promise<PlanContent> {
-  const plans = buildCandidatePlans(goal, apps)
+  const plans = findBestPlans(goal, apps)
   const [best, second] = plans
   if (!best || !second || (rulePlan.confidence === 'high' && best.score - second.score > CLOSE_SCORES)) return rulePlan
   try {
@@ -39,7 +37,7 @@ export async function disambiguate(
     const draft = parseSpan(jsonSpans(answer)[0] ?? '')
     if (!draft) throw new Error('Planner LLM did not return a JSON object')
     const reason = isFilledText(draft.rationale) ? draft.rationale : '候选契约最匹配用户目标'
-    return withNote(selectValidatedDraftPlan(draft, plans).build(), `LLM 消歧选择：${reason}。`)
+    return withNote(selectValidatedDraftPlan(draft, goal, apps), `LLM 消歧选择：${reason}。`)
   } catch (error) {
     log.warn('[workflow-planner] the rule plan stands:', errorText(error))
     return withNote(rulePlan, '歧义 LLM 结果未通过契约校验，已回退规则规划。')
@@ -56,37 +54,39 @@ function inTime(answer: Promise<string>): Promise<string> {
   return Promise.race([answer, limit]).finally(() => clearTimeout(timer))
 }
 
-/** The best first. */
-function buildCandidatePlans(goal: Goal, apps: readonly AppCatalogEntry[]): CandidatePlan[] {
-  const missingWith = (urls: string[]) =>
-    new Map(apps.map(app => [app, knownParameters(app, goal.answers, urls).missing]))
-  const [missingAsFirst, missingAsSecond] = [missingWith(goal.urls), missingWith([])]
-  const pointsAsFirst = (app: AppCatalogEntry) => 2 * app.level - 3 * (missingAsFirst.get(app)?.length ?? 0)
-  const plans = apps.map(app => ({
-    appCodes: [app.appCode],
-    score: 20 + pointsAsFirst(app),
-    build: () => buildPlainPlan(goal, app),
-  }))
-  for (const chain of findChains(apps)) {
-    const { upstream, downstream, link } = chain
-    const unbound = missingAsSecond.get(downstream)?.filter(({ name }) => name !== link.toParam) ?? []
-    plans.push({
-      appCodes: [upstream.appCode, downstream.appCode],
-      score: 45 + pointsAsFirst(upstream) + 2 * downstream.level - 3 * unbound.length,
-      build: () => buildTwoStepPlan(goal, chain),
-    })
+/** The few that the model is shown, the best first. Of equal ones the earlier stays. */
+function findBestPlans(goal: Goal, apps: readonly AppCatalogEntry[]): CandidatePlan[] {
+  const best: CandidatePlan[] = []
+  const isGoodEnough = (score: number) => score > (best[MOST_SHOWN - 1]?.score ?? Number.NEGATIVE_INFINITY)
+  const offer = (plan: PlanContent, points: number) => {
+    best.push({ plan, score: points - 3 * plan.openQuestions.length })
+    best.sort((a, b) => b.score - a.score).splice(MOST_SHOWN)
   }
-  return plans.sort((a, b) => b.score - a.score)
+  for (const app of apps) offer(buildPlainPlan(goal, app), 20 + 2 * app.level)
+
+  const missingAsSecond = new Map(apps.map(app => [app, knownParameters(app, goal.answers).missing.length]))
+  for (const upstream of apps) {
+    const missing = knownParameters(upstream, goal.answers, goal.urls).missing.length
+    for (const downstream of apps) {
+      const points = 45 + 2 * upstream.level + 2 * downstream.level
+      // Many apps give a great many pairs. A binding answers one question at most, so most can be passed over.
+      const fewestQuestions = missing + Math.max(0, (missingAsSecond.get(downstream) ?? 0) - 1)
+      const plan = isGoodEnough(points - 3 * fewestQuestions) && buildTwoStepPlan(goal, upstream, downstream)
+      if (plan) offer(plan, points)
+    }
+  }
+  return best
 }
 
-function selectValidatedDraftPlan(draft: Record<string, unknown>, plans: readonly CandidatePlan[]): CandidatePlan {
+/** Fails unless the draft names one of the apps, or two that can be chained in that order. */
+function selectValidatedDraftPlan(draft: Record<string, unknown>, goal: Goal, apps: readonly AppCatalogEntry[]) {
   const named = [...itemsOf(draft.appCodes), ...itemsOf(draft.steps).map(step => fieldsOf(step).appCode)]
   const codes = [...new Set(named.filter(code => typeof code === 'string'))]
-  const chosen = plans.find(
-    ({ appCodes }) => appCodes.length === codes.length && appCodes.every((code, place) => code === codes[place]),
-  )
-  if (!chosen) throw new Error('Planner LLM chose none of the candidate plans')
-  return chosen
+  const [first, second] = codes.map(code => apps.find(({ appCode }) => appCode === code))
+  if (first && codes.length === 1) return buildPlainPlan(goal, first)
+  const chain = first && second && codes.length === 2 && buildTwoStepPlan(goal, first, second)
+  if (!chain) throw new Error('Planner LLM chose none of the candidate plans')
+  return chain
 }
 
 function buildDisambiguationPrompt(goal: string, apps: readonly AppCatalogEntry[], plans: readonly CandidatePlan[]) {
@@ -101,7 +101,7 @@ function buildDisambiguationPrompt(goal: string, apps: readonly AppCatalogEntry[
     JSON.stringify(apps.slice(0, MOST_SHOWN).map(compactApp), null, 2),
     '',
     '候选 plan：',
-    JSON.stringify(plans.slice(0, MOST_SHOWN).map(compactPlan), null, 2),
+    JSON.stringify(plans.map(compactPlan), null, 2),
   ].join('\n')
 }
 
@@ -127,7 +127,9 @@ function compactApp(entry: AppCatalogEntry) {
   }
 }
 
-function compactPlan({ appCodes, score, build }: CandidatePlan) {
-  const { rationale, openQuestions } = build()
-  return { appCodes, score, rationale, openQuestions: openQuestions.map(({ id }) => id) }
-}
+const compactPlan = ({ plan: { steps, rationale, openQuestions }, score }: CandidatePlan) => ({
+  appCodes: steps.map(({ appCode }) => appCode),
+  score,
+  rationale,
+  openQuestions: openQuestions.map(({ id }) => id),
+})

@@ -1,7 +1,7 @@
 import type { WorkflowBinding, WorkflowStepDefinition, WorkflowValues } from '../../../common/workflows/workflow-run'
 import type { AppCatalogEntry } from '../catalog/catalog-entry'
 import { extractUrls } from '../catalog/urls-in-text'
-import { firstBinding, type Link } from './plan-binding'
+import { firstBinding } from './plan-binding'
 import { findUrlBatchParam, findUrlInput, knownParameters, type StepParameters, withoutBound } from './plan-parameters'
 
 const LOOKS_CHAINED = /然后|再|对应|基于|每个|每条|for each|then|after|and/i
@@ -45,26 +45,28 @@ export function buildRulePlan(goal: Goal, candidates: readonly AppCatalogEntry[]
   const [primary] = candidates
   if (!goal.goal) return unsupported(goal, '缺少 workflow goal', '无法在没有目标的情况下规划工作流')
   if (!primary) return unsupported(goal, '当前工作空间没有匹配的 APP', 'AppCatalog 没有返回可用候选')
-  const [chain] = LOOKS_CHAINED.test(goal.goal) ? findChains(candidates) : []
-  return chain ? buildTwoStepPlan(goal, chain) : (buildUrlPlan(goal, primary) ?? buildPlainPlan(goal, primary))
+  const chain = LOOKS_CHAINED.test(goal.goal) ? tryMultiAppPlan(goal, candidates) : undefined
+  return chain ?? buildUrlPlan(goal, primary) ?? buildPlainPlan(goal, primary)
 }
 
-export interface Chain {
-  upstream: AppCatalogEntry
-  downstream: AppCatalogEntry
-  link: Link
-}
-
-export function* findChains(candidates: readonly AppCatalogEntry[]): Generator<Chain> {
+function tryMultiAppPlan(goal: Goal, candidates: readonly AppCatalogEntry[]): PlanContent | undefined {
   for (const upstream of candidates) {
     for (const downstream of candidates) {
-      const link = upstream !== downstream && firstBinding(upstream, downstream)
-      if (link) yield { upstream, downstream, link }
+      const plan = buildTwoStepPlan(goal, upstream, downstream)
+      if (plan) return plan
     }
   }
+  return undefined
 }
 
-export function buildTwoStepPlan(goal: Goal, { upstream, downstream, link }: Chain): PlanContent {
+/** Nothing when the first app has no output that the second could take. */
+export function buildTwoStepPlan(
+  goal: Goal,
+  upstream: AppCatalogEntry,
+  downstream: AppCatalogEntry,
+): PlanContent | undefined {
+  const link = upstream !== downstream && firstBinding(upstream, downstream)
+  if (!link) return undefined
   const { fromPath, toParam, mode } = link
   return assemble(
     goal,

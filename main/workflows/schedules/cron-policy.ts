@@ -1,8 +1,13 @@
-import { isValidCronExpression, nextRunTime } from '../../../common/cron-expression'
+import { nextRunTime } from '../../../common/cron-expression'
 
 /** The first time after `after` at which the expression falls due here, in milliseconds. Null for an invalid one too. */
-export const nextOccurrence = (cronExpr: string, after: number): number | null =>
-  isValidCronExpression(cronExpr) ? (nextRunTime(cronExpr, new Date(after))?.getTime() ?? null) : null
+export function nextOccurrence(cronExpr: string, after: number): number | null {
+  try {
+    return nextRunTime(cronExpr, new Date(after))?.getTime() ?? null
+  } catch {
+    return null
+  }
+}
 
 export const CronPolicy = {
   /** Five fields and a next run: the 30th of February has none. */

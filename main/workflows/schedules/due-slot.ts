@@ -29,6 +29,7 @@ export function dueSlot({ now, stored, lastRun, windowMs, next }: SlotQuestion):
   // After the clock was set back a little, what has run doesn't run again.
   const after = lastRun !== null && lastRun > now && lastRun - now <= SMALL_SETBACK_MS ? lastRun : now
   const upcoming = next(after)
+  if (stored === upcoming) return { next: stored }
   if (stored === null || upcoming === null || stored > upcoming || next(stored - 1000) !== stored) {
     return { next: upcoming }
   }

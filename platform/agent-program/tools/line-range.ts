@@ -1,6 +1,5 @@
-import { createReadStream } from 'node:fs'
-import { open, readFile } from 'node:fs/promises'
 import { cutText } from '../../../common/cut-text'
+import { openJudgedFile, readJudgedFile } from '../judged-paths'
 import { decodeText } from '../text-decoding'
 
 /** Larger files are read line by line, only as far as needed. */
@@ -16,7 +15,7 @@ export interface LineRange {
 /** Lines of a text file from a line number on, each cut at a length that still tells what it is. */
 export async function readLineRange(path: string, size: number, first: number, count: number): Promise<LineRange> {
   if (size <= WHOLE_FILE_BYTES || !(await startsAsUtf8(path))) {
-    const all = splitLines(decodeText(await readFile(path)).text)
+    const all = splitLines(decodeText(await readJudgedFile(path)).text)
     return { lines: all.slice(first - 1, first - 1 + count).map(line => cutLine(line)), lineCount: all.length }
   }
   const lines: string[] = []
@@ -29,7 +28,8 @@ export async function readLineRange(path: string, size: number, first: number, c
     line = ''
     isOpen = false
   }
-  for await (const chunk of createReadStream(path, { encoding: 'utf8', highWaterMark: 1024 * 1024 })) {
+  const file = await openJudgedFile(path)
+  for await (const chunk of file.createReadStream({ encoding: 'utf8', highWaterMark: 1024 * 1024 })) {
     let start = 0
     for (let end = chunk.indexOf('\n'); end !== -1; end = chunk.indexOf('\n', start)) {
       if (number >= first) line += chunk.slice(start, end)
@@ -46,7 +46,7 @@ export async function readLineRange(path: string, size: number, first: number, c
 }
 
 export async function startsAsUtf8(path: string): Promise<boolean> {
-  const file = await open(path)
+  const file = await openJudgedFile(path)
   try {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(64 * 1024), position: 0 })
     // The cut may go through a letter.

@@ -1,8 +1,8 @@
-import { open, readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { z } from 'zod'
 import { hasOverlongSide, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
 import { DOCUMENT_EXTENSIONS } from '../../document-worker'
+import { openJudgedFile, readJudgedFile } from '../judged-paths'
 import { looksBinary } from '../text-decoding'
 import { defineTool } from './define-tool'
 import { resolveToolPath, statFile } from './file-paths'
@@ -50,7 +50,7 @@ export const readTool = defineTool({
     if (imageType) return readImage(path, size, imageType)
     if (looksBinary(start)) throw new Error(`${path} is a binary file (${size} bytes) and has no text to read.`)
     if (extension === 'ipynb') {
-      const text = describeNotebook(parseNotebook(await readFile(path, 'utf8'), path))
+      const text = describeNotebook(parseNotebook(String(await readJudgedFile(path)), path))
       if (text.length <= MOST_CHARACTERS) return { content: text }
       // A huge notebook is shown as the text that it is, page by page.
     }
@@ -78,7 +78,7 @@ function showLines(path: string, first: number, { lines, lineCount }: LineRange)
 }
 
 async function readStart(path: string): Promise<Buffer> {
-  const file = await open(path)
+  const file = await openJudgedFile(path)
   try {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(8192), position: 0 })
     return buffer.subarray(0, bytesRead)
@@ -102,7 +102,7 @@ async function readImage(path: string, size: number, type: string): Promise<Tool
     const megabytes = (size / 1024 / 1024).toFixed(1)
     throw new Error(`${path} is too large for an image (${megabytes} MB, at most 3.75 MB). Make a smaller copy first.`)
   }
-  const bytes = await readFile(path)
+  const bytes = await readJudgedFile(path)
   if (hasOverlongSide(bytes)) {
     throw new Error(
       `${path} is too large for an image (at most ${LONGEST_IMAGE_SIDE} pixels a side). Make a smaller copy first.`,

@@ -1,9 +1,12 @@
 import { isUtf8 } from 'node:buffer'
 import { randomBytes } from 'node:crypto'
-import { chmod, mkdir, open, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { constants } from 'node:fs'
+import { lstat, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { inRealFolder, judgedPlaceOf, readJudgedFile } from '../judged-paths'
 import { type DecodedText, decodeText, looksBinary } from '../text-decoding'
 
+const { O_NOFOLLOW, O_TRUNC, O_WRONLY } = constants
 const LARGEST_EDITED_BYTES = 64 * 1024 * 1024
 
 /** The names of files that are still being written. */
@@ -22,7 +25,7 @@ export async function readEditableText(path: string): Promise<EditableText> {
   if (size > LARGEST_EDITED_BYTES) {
     throw new Error(`${path} is too large to edit (${Math.round(size / 1024 / 1024)} MB). Change it with a command.`)
   }
-  const bytes = await readFile(path)
+  const bytes = await readJudgedFile(path)
   if (looksBinary(bytes.subarray(0, 8192))) throw new Error(`${path} is a binary file and cannot be edited as text.`)
   const decoded = decodeText(bytes)
   if (decoded.encoding !== 'utf-16le' && !isUtf8(bytes)) {
@@ -47,38 +50,40 @@ function encodeLike({ encoding, hasByteOrderMark }: DecodedText, text: string): 
 
 /** Writes beside the file and takes its place, so that a crash leaves the old or the new text, never half of one. */
 export async function replaceFile(path: string, content: Buffer | string): Promise<void> {
-  await mkdir(dirname(path), { recursive: true })
   // A link stays a link.
-  const target = await realpath(path).catch(() => path)
-  const old = await stat(target).catch(() => undefined)
+  const target = judgedPlaceOf(path)
+  await inRealFolder(dirname(target), folder => replaceInFolder(join(folder, basename(target)), content))
+}
+
+/** Follows no link: one that stands here now was made after the call was checked. */
+async function replaceInFolder(target: string, content: Buffer | string): Promise<void> {
+  const writeInPlace = () => writeFile(target, content, { flag: O_WRONLY | O_TRUNC | O_NOFOLLOW })
+  const old = await lstat(target).catch(() => undefined)
   // A new file would belong to this user, and other names of the old one would keep its text.
-  if (old && (old.nlink > 1 || (process.getuid && old.uid !== process.getuid()))) return writeFile(target, content)
-  const mode = old?.mode
+  if (old && (old.nlink > 1 || (process.getuid && old.uid !== process.getuid()))) return writeInPlace()
   // Not named after the file, whose name may be as long as names get.
   const beside = join(dirname(target), UNFINISHED_FILES.replace('*', randomBytes(4).toString('hex')))
   try {
     const file = await open(beside, 'wx')
     try {
       await file.writeFile(content)
+      if (old) await file.chmod(old.mode)
       await file.sync()
     } finally {
       await file.close()
     }
-    if (mode !== undefined) {
-      await assertWritable(target)
-      await chmod(beside, mode)
-    }
+    if (old) await assertWritable(target)
     await rename(beside, target)
   } catch (error) {
     await rm(beside, { force: true }).catch(() => {})
     // Some places allow changes to a file but no new ones beside it.
     const { code } = error as NodeJS.ErrnoException
-    if (mode === undefined || !['EACCES', 'EPERM', 'EBUSY', 'EROFS', 'EXDEV'].includes(code ?? '')) throw error
-    await writeFile(target, content)
+    if (!old || !['EACCES', 'EPERM', 'EBUSY', 'EROFS', 'EXDEV'].includes(code ?? '')) throw error
+    await writeInPlace()
   }
 }
 
 /** Taking the place of a file would get around its write protection. */
 async function assertWritable(path: string): Promise<void> {
-  await (await open(path, 'r+')).close()
+  await (await open(path, O_WRONLY | O_NOFOLLOW)).close()
 }

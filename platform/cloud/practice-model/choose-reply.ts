@@ -12,6 +12,7 @@ import sample from './sample.md'
 import { sampleValue } from './sample-value'
 import { asksKnowledge, searchKnowledge } from './search-knowledge'
 import { shortAnswer } from './short-answer'
+import { asksForAgent, createAgent, speaksOfAgent, tellOfAgent } from './small-agent'
 
 /** What the model can do, by words of the user. The first that fits counts. */
 const SKILLS: { words: RegExp; reply(turn: Turn): PracticeReply }[] = [
@@ -68,6 +69,9 @@ function chooseSkill(turn: Turn): { reply(turn: Turn): PracticeReply } | undefin
   // Without copies, the program has understood the words as a question about the file.
   const isQuery = files.some(({ resource }) => !resource.inputPath)
   if (isQuery || bringsNewFile(files, turn.earlier)) return { reply }
+  // These prompts begin with a skill's token, and are no choice of that skill.
+  if (asksForAgent(turn)) return { reply: createAgent }
+  if (speaksOfAgent(turn)) return { reply: tellOfAgent }
   // A question to the knowledge base may hold any of the words below.
   if (asksKnowledge(turn)) return { reply: queryKnowledge }
   // So may the name of a chosen skill, and the message that comes with it.

@@ -52,9 +52,10 @@ export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[]
   const inputs: HTMLElement[] = []
   if (element.matches(TEXT_BOX)) {
     const box = create('textarea', { rows: 2, placeholder: '要输入的文字' })
+    const secrecy = element.matches('[type=password]') && { isPassword: true }
     inputs.push(
       box,
-      choice('输入文字', 'inputText', () => ({ value: box.value })),
+      choice('输入文字', 'inputText', () => ({ value: box.value, ...secrecy })),
       choice('逐行循环输入', 'batchInputText', () => ({ value: box.value, loopType: LoopType.TEXT_LIST })),
     )
   }

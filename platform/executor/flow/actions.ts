@@ -16,7 +16,7 @@ import { findItem, visibleText } from './elements'
 import { extractField } from './extract'
 import type { RunContext } from './run-context'
 import { scroll } from './scroll'
-import { resolveText } from './texts'
+import { resolveInput, resolveText } from './texts'
 
 const BLANK = 'about:blank'
 const PAGE_AFTER_INPUT_SECONDS = 10
@@ -50,7 +50,7 @@ export const ELEMENT_ACTIONS: Partial<Record<OptionType, ElementAction>> = {
 
   async [OptionType.INPUT_TEXT](run, step, element) {
     const { text, enter } = splitEnter(step.useLoop ? await loopText(run, step.index) : step.value)
-    const resolved = step.useLoop ? text : await resolveText(text, run)
+    const resolved = step.useLoop ? text : await resolveInput(text, step, run)
     const fill = () => fillElement(element, resolved, enter)
     await (enter ? run.tabs.follow(fill, PAGE_AFTER_INPUT_SECONDS) : fill())
   },
@@ -81,9 +81,10 @@ function clickTypeOf({ clickWay, newTab }: FlowStep): ClickType {
 const loopText = async (run: RunContext, index: number): Promise<string> =>
   partOfLine(run.item?.text ?? (await visibleText(await findItem(run))), index)
 
-export async function addressesOf(run: RunContext, { useLoop, links, url }: FlowStep): Promise<string[]> {
+export async function addressesOf(run: RunContext, step: FlowStep): Promise<string[]> {
+  const { useLoop, links, url } = step
   const own = ['', BLANK].includes(links.trim()) ? url || links : links
-  const addresses = useLoop ? [await loopText(run, 0)] : linesOf(await resolveText(own, run))
+  const addresses = useLoop ? [await loopText(run, 0)] : linesOf(await resolveInput(own, step, run))
   if (addresses.length === 0) throw new Error('没有填写网址')
   return addresses.map(withScheme)
 }

@@ -7,7 +7,7 @@ import { LeaveLoop, NextRound } from './interruptions'
 import type { LoopItem, RunContext } from './run-context'
 import { type CodeKind, evaluateCode } from './scripts'
 import { scroll } from './scroll'
-import { resolveText } from './texts'
+import { resolveInput } from './texts'
 
 /** Hands out a loop's items. What follows a `yield` happens after that round. */
 type Items = (run: RunContext, loop: FlowStep) => AsyncGenerator<LoopItem>
@@ -129,7 +129,7 @@ async function* listedElements(run: RunContext, loop: FlowStep): AsyncGenerator<
 
 async function* lines(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
   await scroll(run, loop)
-  for (const text of linesOf(await resolveText(loop.textList, run)).slice(Math.max(0, loop.skipCount)))
+  for (const text of linesOf(await resolveInput(loop.textList, loop, run)).slice(Math.max(0, loop.skipCount)))
     yield { page: run.page, xpath: '', iframe: false, text }
 }
 

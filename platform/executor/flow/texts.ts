@@ -1,8 +1,12 @@
-import { textOf } from '../../../common/apps/flow-steps'
+import { type FlowStep, textOf } from '../../../common/apps/flow-steps'
 import { runScript } from '../../chrome/page-actions'
 import type { RunContext } from './run-context'
 
 const REFERENCE = /Field\["([^"]*)"\]|eval\("(.*?)"\)|[Jj][Ss]\("(.*?)"\)/gs
+
+/** The text of a step that a caller may fill. An agent may have read it on any web page, so only the author's is run. */
+export const resolveInput = async (text: string, { isInputGiven }: FlowStep, run: RunContext): Promise<string> =>
+  isInputGiven ? text : resolveText(text, run)
 
 /** Replaces `Field["name"]`, `eval("python")` and `JS("script")`. Web pages fill them, so what goes in is not read again. */
 export async function resolveText(template: string, run: RunContext): Promise<string> {

@@ -1,4 +1,5 @@
 import { Download, ExternalLink, RefreshCw } from 'lucide-react'
+import { useNavigate } from 'react-router'
 import { isMac } from '../../shell/host'
 import { chromeEnvironmentStore } from '../../shell/stores/chrome-environment-store'
 import { usePageState } from '../../shell/stores/page-store'
@@ -30,6 +31,24 @@ export function SettingsSection() {
           <Switch checked={exit_show_toast} onCheckedChange={checked => settingsStore.setExitShowToast(checked)} />
         </FormRow>
       )}
+      <AgentSettingsRow />
+    </div>
+  )
+}
+
+function AgentSettingsRow() {
+  const navigate = useNavigate()
+  return (
+    <div className="flex items-center justify-between gap-4 py-3.5">
+      <div>
+        <h2 className="font-medium">智能体设置</h2>
+        <p className="mt-0.5 text-muted-foreground text-xs">
+          文件访问、信任目录、始终允许规则、数据源、本地 MCP 和网络代理。
+        </p>
+      </div>
+      <Button size="sm" onClick={() => navigate('/ai-settings')}>
+        打开设置
+      </Button>
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { useSearchParams } from 'react-router'
 import { ScrollArea } from '../../ui'
 import { Actions } from './actions'
+import { AgentRun } from './agent-run'
 import { Artifacts } from './artifacts'
 import { Composer } from './composer'
 import { Conversation } from './conversation'
@@ -13,12 +14,14 @@ import { Pages } from './pages'
 import { RichBlocks } from './rich-blocks'
 import { RichContent } from './rich-content'
 import { FilePreviews, HostileBlocks, Tables } from './rich-files'
+import { SettingsControls } from './settings-controls'
 import { TurnCards } from './turn-card'
 
 const GROUPS = [
   { id: 'actions', title: '按钮与菜单', View: Actions },
   { id: 'fields', title: '输入', View: Fields },
   { id: 'forms', title: '表单控件', View: Forms },
+  { id: 'settings-controls', title: '设置控件', View: SettingsControls },
   { id: 'layers', title: '浮层与反馈', View: Layers },
   { id: 'data', title: '数据', View: Data },
   { id: 'pages', title: '页面与图片', View: Pages },
@@ -31,6 +34,7 @@ const GROUPS = [
   { id: 'turn-card', title: '回合', View: TurnCards },
   { id: 'artifacts', title: '交付文件', View: Artifacts },
   { id: 'composer', title: '消息输入', View: Composer },
+  { id: 'agent-run', title: '运行智能体', View: AgentRun },
   { id: 'frame', title: '窗口', View: Frame },
 ]
 

@@ -2,6 +2,7 @@ import type { TaskSchema } from '../../../common/apps/task-document'
 import type { AppInfo } from '../../../common/cloud/apps'
 import { schemaDocuments } from '../../../common/ipc/channels/apps'
 import { isRecord } from '../../../common/is-record'
+import { withoutPasswords } from '../../../common/run-params'
 import { call } from '../../shell/bridge/call'
 import { getAppInfo, saveTaskService } from '../../shell/cloud/apps'
 import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
@@ -54,7 +55,8 @@ export async function uploadDocument(document: TaskSchema, appInfo: AppInfo): Pr
   const { success, downloadUrl, error } = JSON.parse(await call(schemaDocuments.save, JSON.stringify(document)))
   if (success !== true) throw new Error(error || '上传 schema 失败')
   const { name, version, runConfig, globalParams } = document
-  return { ...appInfo, name, version, schemaPath: downloadUrl, runParams: JSON.stringify({ runConfig, globalParams }) }
+  const runParams = JSON.stringify({ runConfig, globalParams: withoutPasswords(globalParams) })
+  return { ...appInfo, name, version, schemaPath: downloadUrl, runParams }
 }
 
 /** The next run has the new flow, also under an unchanged version. */

@@ -79,6 +79,7 @@ export function syncNodeInputVariables(
   const declared = params.filter(param => !isNodeBound(param))
   const existingById = new Map(params.filter(isNodeBound).map(param => [param.id, param]))
   const legacyByUid = new Map(legacyList.map(entry => [entry.uid, entry]))
+  const passwordSteps = new Set(nodeList.filter(({ parameters }) => parameters.isPassword).map(({ uid }) => uid))
   const found = collectNodeInputDescriptors(nodeList).map(descriptor => {
     const existing = existingById.get(descriptor.id)
     const legacy = legacyByUid.get(descriptor.binding.nodeUid)
@@ -98,6 +99,8 @@ export function syncNodeInputVariables(
         description: legacy.runParamsMap.desc || binding.desc,
       }
     }
+    if (passwordSteps.has(binding.nodeUid))
+      param.inputConfig ??= { ...buildDefaultTaskInputConfig(param), controlType: 'password' }
     return param
   })
   return [...declared, ...bound]

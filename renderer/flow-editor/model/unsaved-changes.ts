@@ -14,7 +14,7 @@ const DRAFT_DELAY = 3000
 
 /** Watches over the open app from the moment it is loaded, so that work on it isn't lost by accident. */
 export class UnsavedChanges {
-  private saved = describeWork()
+  private saved = currentWork()
   private readonly draftKey =
     `flowDraft:${authStore.state.currentUserInfo?.id ?? ''}:${taskStore.state.appInfo.appCode}`
   private timer?: ReturnType<typeof setTimeout>
@@ -24,7 +24,7 @@ export class UnsavedChanges {
   private unsubscribe: (() => void)[] = []
 
   hasUnsavedChanges(): boolean {
-    return describeWork() !== this.saved
+    return documentText(currentWork(), ANY_TIME) !== documentText(this.saved, ANY_TIME)
   }
 
   /** Offers what an earlier visit left behind, and from then on keeps a draft. */
@@ -49,7 +49,7 @@ export class UnsavedChanges {
 
   /** The work as it stands has been saved, or given up. */
   settle() {
-    this.saved = describeWork()
+    this.saved = currentWork()
     this.removeDraft()
   }
 
@@ -65,7 +65,7 @@ export class UnsavedChanges {
     if (!this.hasUnsavedChanges()) return this.removeDraft()
     const revision = ++this.revision
     // A flow holds what its steps type, passwords too.
-    const sealed = await call(utility.encrypt, JSON.stringify(currentDocument(new Date())))
+    const sealed = await call(utility.encrypt, documentText(currentWork(), new Date()))
     if (revision === this.revision) localStorage.setItem(this.draftKey, sealed)
   }
 
@@ -97,9 +97,13 @@ export class UnsavedChanges {
   }
 }
 
-const currentDocument = (now: Date) => previewTaskDocument(flowStore.state.nodeList, taskStore.state, now)
+/** The stores' states never change in place, so keeping them costs nothing. */
+const currentWork = () => ({ nodeList: flowStore.state.nodeList, task: taskStore.state })
 
-const describeWork = () => JSON.stringify(currentDocument(new Date(0)))
+const ANY_TIME = new Date(0)
+
+const documentText = ({ nodeList, task }: ReturnType<typeof currentWork>, now: Date) =>
+  JSON.stringify(previewTaskDocument(nodeList, task, now))
 
 /** Asks before the page is left with changes, whichever way it is left. */
 export function useLeaveQuestion(changes: UnsavedChanges | undefined) {

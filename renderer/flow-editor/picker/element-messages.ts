@@ -31,6 +31,7 @@ const ElementMessage = z
     url: z.string(),
     links: z.string(),
     value: z.string(),
+    isPassword: z.boolean(),
     optionMode: z.number(),
     optionValue: z.string(),
     content: z.string(),
@@ -78,7 +79,10 @@ const HANDLERS: Record<PickerAction, (message: ElementMessage) => void> = {
   },
   singleClick: message => addStep(OptionType.CLICK_ELEMENT, message),
   mouseMove: message => addStep(OptionType.MOUSE_MOVE, message),
-  inputText: message => addStep(OptionType.INPUT_TEXT, message, { value: message.value ?? '' }),
+  inputText(message) {
+    const { value = '', isPassword } = message
+    addStep(OptionType.INPUT_TEXT, message, { value, ...(isPassword && { isPassword }) })
+  },
   changeOption(message) {
     const { optionMode = 0, optionValue = '' } = message
     addStep(OptionType.CHANGE_OPTION, message, { optionMode, optionValue })

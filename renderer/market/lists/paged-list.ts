@@ -40,6 +40,10 @@ export class PagedList<Row, Query> extends PageStore<PagedState<Row>> {
     super({ rows: [], total: 0, hasMore: false, busy: 'first', reloading: false, failed: null, error: '' })
   }
 
+  get query(): Query | undefined {
+    return this.shown?.query
+  }
+
   /** Another filter or search: the rows go. */
   show(query: Query): Promise<void> {
     this.shown = { query }

@@ -2,6 +2,7 @@ import type { AppInfo } from '../../../common/cloud/apps'
 import { isRecord } from '../../../common/is-record'
 import {
   buildRunConfig,
+  isPasswordParam,
   normalizeRunParamsData,
   type StoredRunParams,
   type StructuredRunParams,
@@ -39,7 +40,18 @@ export async function loadRunTemplate(appCode: string): Promise<RunTemplate> {
   }
   if (app) await updateLocalSchema(appCode, app).catch(error => console.warn('更新本地 schema 失败:', error))
   const template = parseRunParams(app?.runParams) ?? (await readLocalTemplate(appCode).catch(() => undefined))
-  return { template: template && normalizeRunParamsData(template), cloudFailure }
+  return { template: template && (await withOwnPasswords(appCode, normalizeRunParamsData(template))), cloudFailure }
+}
+
+/** The author's passwords stand in the flow alone. */
+async function withOwnPasswords(appCode: string, template: StructuredRunParams): Promise<StructuredRunParams> {
+  if (!template.globalParams.some(isPasswordParam)) return template
+  const own = normalizeRunParamsData((await readLocalTemplate(appCode).catch(() => undefined)) ?? {}).globalParams
+  const globalParams = template.globalParams.map(param => {
+    const source = isPasswordParam(param) && !param.defaultValue && own.find(({ id }) => id === param.id)
+    return source ? { ...param, value: source.value, defaultValue: source.defaultValue } : param
+  })
+  return { ...template, globalParams }
 }
 
 async function updateLocalSchema(appCode: string, { version, schemaPath, manifest }: AppInfo) {

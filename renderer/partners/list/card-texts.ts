@@ -6,7 +6,7 @@ const MAX_PREVIEWS = 2
 const MAX_TITLE = 24
 
 export interface RunningTaskPreview {
-  /** The conversation's id. */
+  /** The id of the conversation or the app run. */
   id: string
   title: string
 }

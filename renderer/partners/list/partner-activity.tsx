@@ -3,9 +3,15 @@ import { cn, EllipsisText, Skeleton, StatusDot } from '../../ui'
 import type { WorkspaceCardExtras } from './card-details'
 import { formatNextSchedule, type RunningTaskPreview } from './card-texts'
 
+interface PartnerActivityProps {
+  extras: WorkspaceCardExtras | undefined
+  /** Its conversations that work, and its app that runs. */
+  running?: readonly RunningTaskPreview[]
+}
+
 /** What the partner is doing, else when it begins by itself. */
-export function PartnerActivity({ extras }: { extras: WorkspaceCardExtras | undefined }) {
-  const isBusy = extras !== undefined && extras.runningPreviews.length > 0
+export function PartnerActivity({ extras, running = [] }: PartnerActivityProps) {
+  const isBusy = running.length > 0
   return (
     <div
       className={cn(
@@ -16,7 +22,7 @@ export function PartnerActivity({ extras }: { extras: WorkspaceCardExtras | unde
       {!extras ? (
         <Skeleton className="h-3 w-16" />
       ) : isBusy ? (
-        <RunningTasks previews={extras.runningPreviews} />
+        <RunningTasks previews={running} />
       ) : (
         <NextRun time={formatNextSchedule(extras.nextRunIso)} />
       )}

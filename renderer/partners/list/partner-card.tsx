@@ -2,6 +2,7 @@ import { Ellipsis, Pencil, Trash2 } from 'lucide-react'
 import { memo, useEffect, useRef } from 'react'
 import { confirm } from '../../shell/feedback/confirm'
 import { resolveWorkspaceIconUrl } from '../../shell/preset-icons'
+import { appExecutionStore } from '../../shell/stores/app-execution-store'
 import { usePageState } from '../../shell/stores/page-store'
 import type { WorkspaceItem } from '../../shell/stores/workspace-store'
 import { Avatar, Badge, Button, Card, cn, IconButton, Menu, Skeleton } from '../../ui'
@@ -21,6 +22,9 @@ export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, o
   const { wkpCode, wkpName, wkpIcon, remark } = partner
   const extras = usePageState(store, ({ extras }) => extras.get(wkpCode))
   const isDeleting = usePageState(store, ({ deleting }) => deleting.has(wkpCode))
+  const appRun = usePageState(appExecutionStore, ({ queueMap }) =>
+    queueMap.get(wkpCode)?.find(({ status }) => status === 'running'),
+  )
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
     if (!card.current) return
@@ -34,7 +38,8 @@ export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, o
     }
   }, [store, wkpCode])
   const open = () => onOpen(wkpCode)
-  const isBusy = (extras?.runningPreviews.length ?? 0) > 0
+  const running = [...(extras?.runningPreviews ?? [])]
+  if (appRun) running.push({ id: appRun.id, title: appRun.appName || appRun.appCode })
 
   return (
     <Card
@@ -43,7 +48,7 @@ export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, o
       title={wkpName}
       description={remark || '这个数字伙伴还没有简介'}
       onOpen={open}
-      className={cn(isBusy && 'border-brand/35')}
+      className={cn(running.length > 0 && 'border-brand/35')}
       actions={
         <>
           {extras?.hasDingTalk && <Badge>钉钉</Badge>}
@@ -68,7 +73,7 @@ export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, o
         </>
       }
     >
-      <PartnerActivity extras={extras} />
+      <PartnerActivity extras={extras} running={running} />
     </Card>
   )
 })

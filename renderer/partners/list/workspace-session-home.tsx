@@ -1,7 +1,8 @@
 import { useCallback } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import { addressEditRequest } from '../../shell/agent-hand-off'
 import { buildWorkspaceChatPath } from '../../shell/paths'
-import { addressEditRequest, getPendingWorkspaceConversationAction } from './pending-action'
+import { getPendingWorkspaceConversationAction } from './pending-action'
 import { WorkspaceListPage } from './workspace-list-page'
 
 /** The home of the user's partners. */

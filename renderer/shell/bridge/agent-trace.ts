@@ -3,9 +3,9 @@ import { isRecord } from '../../../common/is-record'
 const SWITCH = 'Korvane.traceRunnableAgent'
 
 /** Tells in the console what the pages ask about a partner's agents, while the user has switched that on. */
-export function traceRunnableAgent(message: string, payload?: unknown) {
+export function traceRunnableAgent(message: string, payload?: unknown, source = 'runnable-agent') {
   if (localStorage.getItem(SWITCH) !== '1' && !window.location.href.includes('traceRunnableAgent=1')) return
-  console.info(`[runnable-agent] ${message}`, sanitizeRunnableAgentTracePayload(payload) ?? '')
+  console.info(`[${source}] ${message}`, sanitizeRunnableAgentTracePayload(payload) ?? '')
 }
 
 /** A folder tells much about its user, so a hash stands for it. */

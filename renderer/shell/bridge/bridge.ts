@@ -1,6 +1,7 @@
 import type { InstallationSettings } from '../../../common/installation-settings'
 import type {
   AiApi,
+  DesktopSettingsApi,
   DigitalHumanRuntimeApi,
   PageGlobals,
   RunnableAgentApi,
@@ -22,6 +23,8 @@ export const getRunnableAgentApi = (): RunnableAgentApi =>
   present(pageGlobals().runnableAgentApi, '当前智能体服务未就绪，请稍后重试')
 export const getDigitalHumanRuntimeApi = (): DigitalHumanRuntimeApi =>
   present(pageGlobals().digitalHumanRuntimeApi, '当前数字人运行时服务未就绪，请稍后重试')
+export const getDesktopSettingsApi = (): DesktopSettingsApi =>
+  present(pageGlobals().desktopSettingsApi, '当前设置服务未就绪，请稍后重试')
 
 const NO_SETTINGS: InstallationSettings = {
   cloudApiUrl: '',

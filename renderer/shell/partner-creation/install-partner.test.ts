@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { installPartner } from './install-partner'
+import type { DigitalHumanTemplateSummary } from '../../../common/digital-humans/role-template'
+import { installPartner, type TemplateInstall } from './install-partner'
 
 type Partner = { wkpCode: string; ownerDir: string; wkpName: string }
 
 const plan = { name: '小店助手', remark: '', iconUrl: '' }
 let partners: Partner[] = []
 let folders = 0
+/** How many of the next lists lack the newest partner. */
+let lateLists = 0
+let cached = ''
 /** What goes wrong with the next request for a path. */
 let fault: { path: string; kind: 'refuse' | 'lose request' | 'lose reply' | 'no code' } | undefined
 
@@ -23,16 +27,21 @@ const cloud = (path: string, body: Record<string, string>) => {
   }
   const made = partners.find(({ wkpCode }) => wkpCode === body.wkpCode)
   if (made) made.wkpName = body.displayName ?? ''
-  return { code: 'success', result: { data: path === '/dh/instance/list' ? partners : [], totalCount: 0 } }
+  const listed = path !== '/dh/instance/list' ? [] : lateLists-- > 0 ? partners.slice(0, -1) : partners
+  return { code: 'success', result: { data: listed, totalCount: 0 } }
 }
 
 beforeEach(() => {
   partners = [{ wkpCode: 'W0', ownerDir: 'older', wkpName: plan.name }]
   folders = 0
+  lateLists = 0
   vi.stubGlobal('fetch', async (url: string, { body = '{}' }: { body?: string }) =>
     Response.json(cloud(url, JSON.parse(body))),
   )
-  const invoke = async (channel: string) => {
+  const invoke = async (channel: string, input: { wkpCode?: string }) => {
+    if (channel.endsWith('sync-workspaces')) cached = JSON.stringify(input)
+    if (channel.endsWith('instantiate-local') && !cached.includes(`"${input.wkpCode}"`))
+      throw new Error('Workspace not found')
     if (channel !== 'workspace-create-folder') return { success: true, workspace_root_path: '/root' }
     folders += 1
     return { success: true, folderName: `folder-${folders}` }
@@ -57,4 +66,24 @@ it.each([
 it('finds a partner without a code in the answer by its folder, not by its name', async () => {
   fault = { path: '/wkp/add', kind: 'no code' }
   expect(await installPartner(plan, {})).toBe('W2')
+})
+
+it('goes on with a template under the first name, and waits until a slow cloud lists the partner', async () => {
+  const reported: string[] = []
+  // Only what the cloud is told of it.
+  const summary = { manifest: {}, templateRef: {}, apps: [], agentSlugs: [], schedules: [], knowledgeFiles: [] }
+  const template: TemplateInstall = {
+    summary: summary as unknown as DigitalHumanTemplateSummary,
+    requiredAppCodes: [],
+    report: (step, status) => reported.push(`${step} ${status}`),
+  }
+  const made = {}
+  fault = { path: '/dh/instance/create', kind: 'lose request' }
+  await expect(installPartner(plan, made, template)).rejects.toBeDefined()
+  expect(reported.at(-1)).toBe('create-instance error')
+
+  lateLists = 2
+  await installPartner({ ...plan, name: '小店助手的副本' }, made, template)
+  expect(partners.slice(1)).toEqual([{ wkpCode: 'W2', ownerDir: 'folder-1', wkpName: plan.name }])
+  expect(reported.at(-1)).toBe('finalize done')
 })

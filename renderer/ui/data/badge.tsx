@@ -10,6 +10,7 @@ const badgeLook = cva(
         grey: 'bg-foreground-5 text-muted-foreground',
         outline: 'border text-muted-foreground',
         brand: 'bg-brand/9 text-brand-text',
+        info: 'bg-info/10 text-info-text',
         success: 'bg-success/10 text-success-text',
         warning: 'bg-warning/11 text-warning-text',
         danger: 'bg-destructive/8 text-destructive-text',

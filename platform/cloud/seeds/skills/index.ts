@@ -66,28 +66,58 @@ export const skillTexts: Readonly<Record<string, string>> = Object.fromEntries(
   ENTRIES.map(({ folderName, text }) => [folderName, text]),
 )
 
+const ALL_SKILLS = {
+  version: '1.0.0',
+  installCount: 0,
+  updatedAt: '2026-01-05T04:00:00.000Z',
+  author: 'Korvane',
+  originType: 'KORVANE',
+  license: 'MIT',
+  sourceUrl: '',
+}
+
 export const createSkills = (assets: Assets, icon: (name: IconName) => string): MarketSkill[] =>
   ENTRIES.map(({ text, ...entry }, index) => {
     const { folderName } = entry
     const { name, nameZh, description } = splitSkill(text)
     const archive = packTexts({ 'SKILL.md': text })
     const row: MarketSkillRow = {
+      ...ALL_SKILLS,
       ...entry,
       id: index + 1,
       name,
       nameCn: nameZh,
       description,
       descriptionCn: description,
-      version: '1.0.0',
       iconUrl: icon(`skill/${folderName}` as IconName),
-      installCount: 0,
-      updatedAt: '2026-01-05T04:00:00.000Z',
-      author: 'Korvane',
-      originType: 'KORVANE',
-      license: 'MIT',
-      sourceUrl: '',
       sha256: sha256(archive),
       downloadUrl: assets.add(`/market/skills/${folderName}.zip`, 'application/zip', archive),
     }
     return { row, archive }
   })
+
+/** A skill that a test puts into the market. */
+export const describeAddedSkill = (
+  assets: Assets,
+  id: number,
+  name: string,
+  archive: Buffer,
+  digest = sha256(archive),
+): MarketSkill => ({
+  archive,
+  row: {
+    ...ALL_SKILLS,
+    id,
+    name,
+    nameCn: name,
+    folderName: name,
+    description: '',
+    descriptionCn: '',
+    categoryCode: 'other',
+    tags: [],
+    recommended: false,
+    iconUrl: '',
+    sha256: digest,
+    downloadUrl: assets.add(`/market/skills/added-${id}.zip`, 'application/zip', archive),
+  },
+})

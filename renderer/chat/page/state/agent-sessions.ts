@@ -1,5 +1,5 @@
-import { buildRunnableAgentMentionPrompt } from '../../../../common/partners/agent-run-prompt'
 import type { AgentRun, RunnableAgent } from '../../../../common/partners/runnable-agent'
+import { aiBridge } from '../../../shell/bridge/ai-bridge'
 import { appToast } from '../../../shell/feedback/toast'
 import { AGENT_CREATION_PROMPT, buildAgentEditPrompt, buildRunFeedback } from '../model/agent-prompts'
 import type { AgentRunsStore } from './agent-runs'
@@ -22,8 +22,10 @@ export class AgentSessions {
     return this.sending.sendPrompt(buildAgentEditPrompt(slug, improveInput), `修改智能体：${manifest.name}`)
   }
 
-  runAgentInput(agent: RunnableAgent, input: Record<string, unknown>) {
-    return this.sending.sendPrompt(buildRunnableAgentMentionPrompt(agent, input))
+  /** As a run, not as a mere message: only then is it recorded, and has the agent's sources switched on. */
+  async runAgentInput({ slug, manifest }: RunnableAgent, input: Record<string, unknown>) {
+    const task = await this.sending.startEmpty(`运行智能体：${manifest.name}`)
+    if (task) this.runs.handleRunCreated(await aiBridge.runRunnableAgentInSession(task.sessionId, slug, input))
   }
 
   improveAgentFromRun(run: AgentRun, agent = this.find(run.runnableAgentSlug)) {

@@ -71,6 +71,11 @@ export class Sending extends PageStore<SendingState> {
     return this.showOutgoing(prompt, undefined, () => this.start({ prompt, sessionName }))
   }
 
+  /** Opens a conversation whose first message the main process will write. */
+  startEmpty(sessionName: string): Promise<AITask | null> {
+    return this.start({ prompt: sessionName, sessionName, suppressInitialMessage: true })
+  }
+
   /** Stops the open conversation. What nobody has read yet goes back to where it was written. */
   async interrupt() {
     const unread = await useAITaskStore.getState().interruptCurrentTask()

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { goesDirect } from './network'
+import { goesDirect } from './proxy-choice'
 
 it.each([
   ['http://127.0.0.2:80/', '', true],

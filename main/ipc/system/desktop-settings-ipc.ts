@@ -1,0 +1,19 @@
+import { desktopSettings } from '../../../common/ipc/channels/desktop-settings'
+import { getNetworkProxySettings, setNetworkProxySettings } from '../../config/network-proxy'
+import {
+  getBundledDefaultPermissionsPath,
+  loadDefaultPermissions,
+  loadRawWorkspacePermissions,
+} from '../../config/permission-rules/rule-sets'
+import { handleFamily } from '../../desktop/handle-family'
+import type { AiSessionService } from '../../partners/facade/ai-session-service'
+
+export function registerDesktopSettingsIpc(workspaces: Pick<AiSessionService, 'getWorkspaceOrThrow'>): void {
+  handleFamily(desktopSettings, {
+    getNetworkProxySettings: () => getNetworkProxySettings() ?? null,
+    setNetworkProxySettings: (_context, settings) => setNetworkProxySettings(settings),
+    getDefaultPermissionsConfig: () => ({ config: loadDefaultPermissions(), path: getBundledDefaultPermissionsPath() }),
+    getWorkspacePermissionsConfig: (_context, workspaceId) =>
+      loadRawWorkspacePermissions(workspaces.getWorkspaceOrThrow(workspaceId).rootPath),
+  })
+}
