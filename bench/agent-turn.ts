@@ -80,10 +80,11 @@ async function measureHolds(bed: AgentBed, agent: AgentBackend): Promise<Measure
   const starts: number[] = []
   const streams: number[] = []
   for (let run = 0; run < FLOODS; run++) {
-    const longest = { start: 0, stream: 0 }
+    // Between the request and the first word, the scripted model writes its answer.
+    const longest = { start: 0, model: 0, stream: 0 }
     let phase: keyof typeof longest = 'start'
     bed.model.reply(() => {
-      phase = 'stream'
+      phase = 'model'
       return { raw: { body } }
     })
     let lastSeen = performance.now()
@@ -96,7 +97,7 @@ async function measureHolds(bed: AgentBed, agent: AgentBackend): Promise<Measure
     }
     look()
     let deltas = 0
-    for await (const event of agent.chat('Hello')) if (event.type === 'text_delta') deltas++
+    for await (const event of agent.chat('Hello')) if (event.type === 'text_delta' && ++deltas === 1) phase = 'stream'
     if (deltas !== FLOOD) throw new Error(`${deltas} of ${FLOOD} deltas arrived`)
     isOver = true
     look()

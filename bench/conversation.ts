@@ -59,6 +59,7 @@ async function openAndWrite(page: Page) {
   await write?.click()
   // It is free again when the answer is complete. To look for it by its name meanwhile would take the page's time.
   await write?.waitForElementState('enabled')
+  await page.waitForFunction(`!document.querySelector('#conversation article [aria-busy]')`, null, { polling: 200 })
   return { click, frame: await page.evaluate<number>('seen.frame') }
 }
 

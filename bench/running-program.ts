@@ -25,7 +25,11 @@ export interface RunningProgram {
 }
 
 /** The built program on a data folder of its own, with its cloud beside it and somebody with so many partners signed in. */
-export async function runProgram(folder: string, partners = 1): Promise<RunningProgram> {
+export async function runProgram(
+  folder: string,
+  partners = 1,
+  environment: Record<string, string> = {},
+): Promise<RunningProgram> {
   const cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), modelPace: 0 })
   const userData = join(folder, 'user')
   const portFile = join(userData, 'chromium/DevToolsActivePort')
@@ -43,6 +47,7 @@ export async function runProgram(folder: string, partners = 1): Promise<RunningP
       KORVANE_DEBUG_PORT: '0',
       // Without a real Python, no environment is made for it.
       DRELLIS_PYTHON_BASE: process.execPath,
+      ...environment,
     },
   })
   const ended = once(program, 'exit')

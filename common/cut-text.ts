@@ -4,3 +4,8 @@ export function cutText(text: string, length: number): string {
   const partsPair = (text.codePointAt(length - 1) ?? 0) > 0xffff
   return text.slice(0, partsPair ? length - 1 : length)
 }
+
+/** As many whole characters as fit into these bytes of UTF-8. */
+export function cutToBytes(text: string, maxBytes: number): string {
+  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read)
+}

@@ -7,9 +7,9 @@ import { type LanguageCode, NATIVE_NAMES } from './native-names'
 import pl from './pl.json'
 import zhHans from './zh-Hans.json'
 
-/** English says which texts there are. A language that lacks one shows it in English. */
+/** English says which texts there are. Every language has them all, but may leave a stopped turn to English. */
 export type MessageKey = keyof typeof en
-export type Messages = Partial<Record<MessageKey, string>>
+export type Messages = Record<Exclude<MessageKey, 'turnCard.interrupted'>, string> & { 'turnCard.interrupted'?: string }
 
 const MESSAGES: Record<LanguageCode, Messages> = { en, es, 'zh-Hans': zhHans, ja, hu, de, pl }
 

@@ -158,7 +158,7 @@ chatJourney('says which files get no card, and loses none when a send fails', as
 
   await button(page, '移除 三.txt').click()
   await say(page, '看看这些')
-  await page.getByText('Cannot attach empty file').waitFor()
+  await page.getByText('“空.txt”是空文件').waitFor()
   await expect.poll(() => waitingNames(page), PATIENT).toEqual(['一.txt', '四.txt', '空.txt'])
   expect(await composer(page).innerText()).toBe('看看这些')
   await button(page, '1 条新结果').waitFor({ state: 'detached' })

@@ -3,10 +3,10 @@ import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { OptionType, type TaskSchema } from '../common/apps/task-document'
 import type { BusinessWorkspace } from '../common/apps/workspace-apps'
-import type { CloudAppRow } from '../common/cloud/apps'
+import type { AppInfo, CloudAppRow } from '../common/cloud/apps'
 import { buildStablePortSeed } from '../main/apps/workspaces/remote-debug-ports'
 import { endChrome, findChrome } from '../platform/chrome/running-chrome'
-import { step } from '../platform/executor/testing/flow-runner'
+import { field as column, extract, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
 import { AppDesk } from './app-desk'
@@ -48,6 +48,11 @@ async function save(fill?: () => Promise<unknown>) {
   await fill?.()
   await button(page, '保存').click()
   await home()
+}
+
+async function codeOf(appName: string): Promise<string> {
+  const { data: apps } = await desk.askCloud<{ data: CloudAppRow[] }>('/app/list', { pageNo: 1, pageSize: 50 })
+  return apps.find(({ name }) => name === appName)?.code ?? expect.fail('The cloud lacks the app.')
 }
 
 const storedDocument = async (appCode: string): Promise<TaskSchema> =>
@@ -108,8 +113,7 @@ it('builds an app by picking in Chrome, runs it, and opens it again as it was', 
   await (await tabAt(list)).locator('.frame').first().waitFor()
 
   await save(() => field('应用名称').fill('货单'))
-  const { data: apps } = await desk.askCloud<{ data: CloudAppRow[] }>('/app/list', { pageNo: 1, pageSize: 50 })
-  const appCode = apps.find(({ name }) => name === '货单')?.code ?? expect.fail('The cloud lacks the app.')
+  const appCode = await codeOf('货单')
   await vi.waitFor(async () => expect(await runningChrome()).toBeFalsy(), PATIENTLY)
   await desk.bind(partner, [appCode])
   await home()
@@ -133,6 +137,36 @@ it('builds an app by picking in Chrome, runs it, and opens it again as it was', 
   await save(() => page.getByRole('spinbutton', { name: '修订号' }).fill('1'))
   expect((await storedDocument(appCode)).version).toBe('1.0.1')
   expect(await run()).toEqual(['货5', '货6'])
+})
+
+it("keeps a picked password from the cloud, and lets a run click in the editor's Chrome", async () => {
+  const secret = 'hunter2-of-the-box'
+  const things = `${site.url}/things`
+  const clicker = await desk.publish('点击', [
+    step(OptionType.OPEN_PAGE, { links: `${site.url}/list` }),
+    step(OptionType.CLICK_ELEMENT, { xpath: '//li[2]/a' }),
+    extract(column('标题', '//h1')),
+  ])
+  await desk.bind(partner, [clicker])
+  await home()
+  await edit()
+  await card(page, '打开网页').click()
+  await field('网址列表（每行一个）').fill(things)
+  await choose(select('工作目录:'), partner.wkpName)
+  await card(page, '打开网页').dblclick()
+  const tab = await tabAt(things)
+  await tab.evaluate('box.type = "password"')
+  await tab.locator('#box').click()
+  await tab.getByPlaceholder('要输入的文字').fill(secret)
+  await tab.getByRole('menuitem', { name: '输入文字', exact: true }).click()
+  await expect.poll(() => tab.locator('#box').inputValue(), PATIENTLY).toBe(secret)
+  expect((await desk.ended(await desk.start(partner, clicker)))?.receipt?.outputs.标题).toEqual(['详情2'])
+
+  await save(() => field('应用名称').fill('登录'))
+  const appCode = await codeOf('登录')
+  const { runParams } = await desk.askCloud<AppInfo>(`/app/info?appCode=${appCode}`)
+  expect(runParams).toContain('"password"')
+  expect(runParams).not.toContain(secret)
 })
 
 it('loses neither the app nor the work on it when loading or saving fails', async () => {

@@ -1,5 +1,5 @@
 import { basename, extname } from 'node:path'
-import { cutText } from '../../common/cut-text'
+import { cutText, cutToBytes } from '../../common/cut-text'
 import type {
   KnowledgeExtraction,
   KnowledgeExtractionStage,
@@ -9,7 +9,7 @@ import type {
 } from '../../common/knowledge/records'
 import type { CloudParsingSettings } from '../../common/partners/profile'
 import { streamDigestOfFile } from '../store/file-assets/durable-files'
-import { createSourceId, cutToBytes, stableHash } from './base/identifiers'
+import { createSourceId, stableHash } from './base/identifiers'
 import type { KnowledgeIngestInput } from './base/ingest'
 import { reasonForReference } from './base/source-text'
 import { hasMineruPreciseAccess } from './cloud-parsing-settings'

@@ -3,10 +3,7 @@ import { createLogger } from '../logging/debug-logger'
 
 /** What sessions know of the program that they run in. */
 export interface SessionPlatform
-  extends Pick<
-    AgentPlatform,
-    'appRootPath' | 'resourcesPath' | 'isPackaged' | 'imageProcessor' | 'logger'
-  > {
+  extends Pick<AgentPlatform, 'appRootPath' | 'resourcesPath' | 'isPackaged' | 'imageProcessor' | 'logger'> {
   /** Takes errors that a person has to look at; without it they go to the log. */
   captureError?(error: Error): void
 }

@@ -6,9 +6,6 @@ import { PageFailure } from './page-failure'
 import type { RouteEntry } from './route-entry'
 import { InitPage } from './start-gate/init-page'
 
-/** Drawn inside the frame, beside the pages of the menu. */
-const innerPages: RouteEntry[] = [...leftMenuRouters, { path: '/ai-workspaces/:wkpCode/manage', name: '数字伙伴管理' }]
-
 const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
   index
     ? { index, element }
@@ -18,6 +15,11 @@ const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
 const chatPage: RouteObject = {
   path: '/ai-workspaces/:wkpCode/chat',
   lazy: async () => ({ Component: (await lazyPages.chat()).WorkspaceSessionPage }),
+}
+
+const partnerManagePage: RouteObject = {
+  path: '/ai-workspaces/:wkpCode/manage',
+  lazy: async () => ({ Component: (await lazyPages.partnerManage()).WorkspaceManagePage }),
 }
 
 const flowEditorPage: RouteObject = {
@@ -37,7 +39,12 @@ export const routers: RouteObject[] = [
       { path: '/', element: <Navigate to="/init" replace /> },
       {
         lazy: async () => ({ Component: (await lazyViews.layout()).default }),
-        children: [{ errorElement: <PageFailure />, children: [...innerPages.map(toRoute), chatPage, flowEditorPage] }],
+        children: [
+          {
+            errorElement: <PageFailure />,
+            children: [...leftMenuRouters.map(toRoute), chatPage, partnerManagePage, flowEditorPage],
+          },
+        ],
       },
       { path: '/init', element: <InitPage /> },
       ...(['login', 'register'] as const).map(

@@ -4,12 +4,22 @@ import type { LanguageCode } from '../../locales/native-names'
 
 const STORED_LANGUAGE = 'i18nextLng'
 
-/** A text's key. Texts that change with a number are asked for without the ending and with `count`. */
-export type TextKey = MessageKey extends infer K ? (K extends `${infer Base}_${'one' | 'other'}` ? Base : K) : never
+type PluralForm = 'one' | 'few' | 'many' | 'other'
+type GroupOf<Key> = Key extends `${infer Base}_${PluralForm}` ? Base : never
+type Values = Record<string, string | number>
 
-/** A text in the language of the pages, or in English where that language lacks it. */
-export const t = (key: TextKey, values: { count?: number } & Record<string, string | number> = {}): string =>
-  i18next.t(key, values)
+/** The key of a text that is the same for every number. */
+export type TextKey = Exclude<MessageKey, `${string}_${PluralForm}`>
+
+/**
+ * A text in the language of the pages, or in English where that language lacks it. One that changes with a number is
+ * asked for without its ending; with a `count` that is a text, the key itself would show.
+ */
+export function t(key: TextKey, values?: Values): string
+export function t(key: GroupOf<MessageKey>, values: Values & { count: number }): string
+export function t(key: string, values: Values = {}): string {
+  return i18next.t(key, values)
+}
 
 const PREFIXES = ['en', 'es', 'ja', 'hu', 'de', 'pl'] as const
 

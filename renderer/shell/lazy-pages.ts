@@ -2,6 +2,7 @@
 export const lazyPages = {
   chat: () => import('../chat/page/workspace-session-page'),
   agentLibrary: () => import('../market/agents/agent-library-page'),
+  partnerManage: () => import('../partners/manage/workspace-manage-page'),
   flowEditor: () => import('../flow-editor'),
   settings: () => import('../settings/settings-area'),
 }

@@ -66,7 +66,8 @@ const FILES = {
 }
 
 /** Answers what the page asks for. Runs in the page. */
-function installChat({ agents, apps, sessions, messages, runs, last, sources, files, name = '小店运营', isWaking }) {
+function installChat({ agents, apps, sessions, messages, runs, last, sources, files, name = '小店运营', ...more }) {
+  const { isWaking, connectors = [], skills = [{ slug: 'pdf', name: 'pdf', name_zh: 'PDF 处理' }] } = more
   const now = Date.now()
   const known = sessions.map(({ hoursAgo, ...rest }) => ({
     ...rest,
@@ -99,7 +100,7 @@ function installChat({ agents, apps, sessions, messages, runs, last, sources, fi
     getPendingUserInputRequest: nothing,
     setSessionPermissionMode: nothing,
     getSources: async () => sources,
-    listConnectors: async () => [],
+    listConnectors: async () => connectors,
     openAttachmentDialog: async () => Object.keys(files),
     inspectUploadFile: async kind => {
       const type = { image: 'image', pdf: 'pdf', spreadsheet: 'office' }[kind] ?? 'text'
@@ -140,14 +141,16 @@ function installChat({ agents, apps, sessions, messages, runs, last, sources, fi
   }
   window.digitalHumanTemplateApi = {
     getBuilderSnapshot: async () => ({
-      assets: { skills: [{ slug: 'pdf', name: 'pdf', name_zh: 'PDF 处理' }], enabledSkillSlugs: ['pdf'] },
+      assets: { skills, enabledSkillSlugs: skills.map(({ slug }) => slug) },
     }),
   }
   window.digitalHumanRuntimeApi = {}
 }
 
-const chat = (data = {}, open = async () => {}) => ({
+const chat = ({ answers, replies, ...data } = {}, open = async () => {}) => ({
   program: {
+    answers: { 'scheduled-task:list': { success: true, data: [] }, ...answers },
+    replies,
     inPage: [
       installChat,
       {
@@ -201,7 +204,59 @@ const previews = (kinds, then = async () => {}) =>
     await then(page)
   })
 
+const success = result => ({ code: 'success', msg: '', result })
+const SKILL_NAMES = [
+  '周报写作',
+  '会议纪要',
+  LONG,
+  'table-cleanup',
+  '销售复盘',
+  '商品文案',
+  '合同审阅',
+  '发票核对',
+  '翻译',
+]
+const input = (name, value) => ({ id: name, name, value, dataType: 'text', varType: 'input' })
+const CAPABILITIES = {
+  skills: SKILL_NAMES.map((name, place) => ({ slug: `s${place}`, name, description: `${name}的做法` })),
+  connectors: [
+    { id: 'dingtalk', name: '钉钉', description: '查看日程、待办和文档，发送消息', status: 'needs-auth' },
+    { id: 'feishu', name: '飞书', description: LONG, enabled: true, authenticated: true, skillInstalled: true },
+  ],
+  sources: [source('tickets', '工单系统', { mcp: { authType: 'bearer' } }), source('long', LONG)],
+  answers: {
+    'scheduled-task:list': {
+      success: true,
+      data: ['每日早间资讯汇总', LONG].map((taskName, place) => ({ id: `t${place}`, taskName, enabled: 1 - place })),
+    },
+    'scheduled-task:preview-next-runs': { success: true, data: [] },
+    'app-schema-operation': { success: true, content: '{"url":"https://shop.example.com"}' },
+    'app-run-params-operation': { success: true, paramsJson: null },
+    'playwright:run-auth': { status: 'success', message: '浏览器已打开，请完成登录授权' },
+  },
+  replies: {
+    '/app/info': success({ runParams: JSON.stringify({ globalParams: [input('门店', '徐汇店'), input('日期', '')] }) }),
+    '/app/list': success({ data: ['网页巡检', LONG].map(name => ({ code: name, name })), totalCount: 2 }),
+  },
+}
+
+/** With the cards open. The last of the buttons opens a menu or a dialog. */
+const capabilities = (...buttons) =>
+  chat(CAPABILITIES, async page => {
+    const cards = buttons.length > 0 ? ['应用 4'] : ['应用 4', '连接器 4', '值守任务 2']
+    for (const name of [...cards, ...buttons]) await button(name)(page)
+    if (buttons.length > 0) await page.getByRole('dialog').last().waitFor()
+  })
+
 export const CHAT_STATES = {
+  'chat-capabilities-empty': chat({ apps: [], skills: [] }),
+  'chat-capabilities-full': capabilities(),
+  'chat-capabilities-add-app': capabilities('添加应用'),
+  'chat-capabilities-run': capabilities('运行门店价格巡检'),
+  'chat-capabilities-sign-in': capabilities('打开门店价格巡检授权'),
+  'chat-capabilities-skills': capabilities('添加技能', '从技能市场添加'),
+  'chat-capabilities-catalog': capabilities('添加连接器'),
+  'chat-capabilities-task': capabilities('选择定时任务创建方式', '手动创建'),
   'chat-waking': chat({ isWaking: true }),
   'chat-long-name': chat({ name: LONG }),
   'chat-welcome': chat({ last: undefined }),

@@ -1,5 +1,6 @@
 // The states of the partner pages that `npm run shots` makes pictures of.
 import { readFileSync } from 'node:fs'
+import { PARTNER_MANAGE_STATES } from './partner-manage.mjs'
 
 const button = name => page => page.getByRole('button', { name, exact: true }).click()
 const success = result => ({ code: 'success', msg: '', result })
@@ -173,6 +174,7 @@ const heading = { ready: page => page.getByRole('heading', { name: '数字伙伴
 const refused = { code: 'busy', msg: '服务正在维护，请稍后再试' }
 
 export const PARTNER_STATES = {
+  ...PARTNER_MANAGE_STATES,
   partners: { ...shown, program: program(PARTNERS) },
   'partners-long': { ...shown, program: program(LONG) },
   'partners-400': { ...shown, program: program(many) },

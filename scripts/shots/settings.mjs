@@ -1,6 +1,7 @@
 // The states of the settings area that `npm run shots` makes pictures of.
 
-const LONG_PATH = '/home/linxiaoyu/Documents/华东大区/第三季度重点客户回访与合同续签/进度跟踪以及逾期应收账款每周催收提醒/最终修订确认稿'
+const LONG_PATH =
+  '/home/linxiaoyu/Documents/华东大区/第三季度重点客户回访与合同续签/进度跟踪以及逾期应收账款每周催收提醒/最终修订确认稿'
 const rule = (kind, value, method) => ({ id: `${kind}:0`, kind, value, method })
 const source = (name, tagline, mcp) => ({ config: { slug: name, name, tagline, type: 'mcp', mcp } })
 

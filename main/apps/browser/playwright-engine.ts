@@ -4,8 +4,8 @@ import type { Page } from 'playwright-core'
 import type { ElementAddress } from '../../../common/apps/trial-target'
 import { closeChrome, openChrome, releaseChrome } from '../../../platform/chrome/chrome-process'
 import { type ElementResult, findByXPath, runScript } from '../../../platform/chrome/page-actions'
+import { pastPicker } from '../../../platform/chrome/past-picker'
 import { reasonOf } from '../../../platform/chrome/reason-of'
-import { PICKER_EVENTS } from '../../../platform/element-picker/page-messages'
 import { log } from '../../logging/product-log'
 import { resolveLocalChromeExecutable } from './chrome-installation'
 import { EngineState } from './engine-state'
@@ -15,7 +15,6 @@ const DEFAULT_CDP_PORT = 38000
 const MARKER_WAIT_MS = 2_000
 const SCROLL_MS = 3_000
 const FIRST_PAGE_MS = 10_000
-const PICKER_ANSWER_MS = 1_000
 const WITHOUT_EXTENSIONS = ['--disable-extensions', '--disable-component-extensions-with-background-pages']
 
 export interface BrowserLaunch {
@@ -94,14 +93,7 @@ export class PlaywrightEngine {
 
   /** The element picker lets this click through to the page. One that fails is only logged. */
   async clickPastPicker(page: Page, click: () => Promise<void>): Promise<void> {
-    const tell = (event: string) => {
-      const told = page.frames().map(frame => frame.evaluate(`dispatchEvent(new Event("${event}"))`))
-      // A frame that is loading or shows a dialog doesn't answer.
-      return Promise.race([Promise.allSettled(told), pause(PICKER_ANSWER_MS)])
-    }
-    await tell(PICKER_EVENTS.standAside)
-    await click().catch(error => log.warn(`Click failed: ${reasonOf(error)}`))
-    await tell(PICKER_EVENTS.resume)
+    await pastPicker(page.frames(), click).catch(error => log.warn(`Click failed: ${reasonOf(error)}`))
   }
 
   /** The script's value; 0 for an empty one and -1 for one that fails. Without an element it runs in the current page. */

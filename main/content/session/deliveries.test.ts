@@ -35,6 +35,13 @@ it('copies a private result into the partner’s folder, and keeps a safe copy t
   expect(openRuns()).toEqual([])
 })
 
+it('delivers a file whose name is as long as a name can be, also beside one of the user’s', async () => {
+  const name = `${'长'.repeat(84)}.md`
+  content.write(`w1/${name}`, 'mine')
+  await content.present(content.write(`data/${name}`, 'new'))
+  expect([textAt(`w1/${name}`), textAt(`w1/${'长'.repeat(82)} (2).md`)]).toEqual(['mine', 'new'])
+})
+
 it('delivers once, however often and at whatever moment a file is presented', async () => {
   content.write('w1/notes/a.txt')
   const results = await Promise.all([content.present('notes/a.txt'), content.present('notes/a.txt', ' notes/a.txt')])

@@ -1,4 +1,5 @@
-import { basename, extname } from 'node:path'
+import { basename } from 'node:path'
+import { fitFileName } from '../../store/fit-file-name'
 
 const isUsable = (name: string) => name !== '' && name !== '.' && name !== '..'
 
@@ -23,7 +24,5 @@ export function outputDisplayName(sourcePath: unknown, fallback: string): string
 }
 
 /** "report.md", "report (2).md", "report (3).md" … */
-export function numberedName(name: string, number: number): string {
-  const extension = extname(name)
-  return number === 1 ? name : `${name.slice(0, name.length - extension.length)} (${number})${extension}`
-}
+export const numberedName = (name: string, number: number): string =>
+  number === 1 ? name : fitFileName(name, ` (${number})`)

@@ -17,6 +17,7 @@ import { traceOperation } from '../../logging/operation-trace'
 import { log } from '../../logging/product-log'
 import { makeReadOnly } from '../../store/file-assets/durable-files'
 import type { FileAsset, FileAssetService } from '../../store/file-assets/file-asset-service'
+import { fitFileName } from '../../store/fit-file-name'
 import {
   consumeDialogSelectionGrant,
   type FileSelectionGrant,
@@ -144,7 +145,7 @@ export class AttachmentUploads {
     const id = randomUUID()
     const place = (relativeFilePath: string) => ({ sessionId, kind: 'attachment', relativeFilePath }) as const
     const file = await fileAssets.importSessionContent({
-      ...place(`${id}_${sanitizeFileName(name || 'attachment')}`),
+      ...place(fitFileName(`${id}_${sanitizeFileName(name || 'attachment')}`)),
       sourcePath: await realpath(sourcePath),
       mimeType,
     })

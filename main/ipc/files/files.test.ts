@@ -134,6 +134,14 @@ it('copies an attachment once, however often its registration has to be tried', 
   await expect(storeAttachment(sessionId, picture.id)).rejects.toThrow('Upload selection is unavailable or expired')
 })
 
+it('attaches a file whose name is as long as a name can be', async () => {
+  const { inspectUploadFile, storeAttachment } = attachments()
+  const name = `${'长'.repeat(84)}.md`
+  const upload = await inspectUploadFile(write(`home/${name}`, 'text'))
+  const stored = await storeAttachment(sessions.storeSession(), upload?.id ?? '')
+  expect(stored).toMatchObject({ name, storedPath: expect.stringMatching(/长\.md$/) })
+})
+
 it.each([
   { file: '', session: undefined, message: 'Cannot attach empty file' },
   { file: 'text', session: '260305-lost-river', message: 'Session not found: 260305-lost-river' },

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { cutText } from '../../../common/cut-text'
+import { cutText, cutToBytes } from '../../../common/cut-text'
 import { sha256 } from '../../../platform/sha256'
 
 const MAX_SLUG_LENGTH = 80
@@ -37,8 +37,4 @@ export function slugOf(text: string, fallback: string, maxBytes: number): string
     .replace(/[^\p{L}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '')
   return cutToBytes(cutText(words, MAX_SLUG_LENGTH).toLowerCase(), maxBytes) || fallback
-}
-
-export function cutToBytes(text: string, maxBytes: number): string {
-  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read)
 }

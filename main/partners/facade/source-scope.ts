@@ -1,3 +1,4 @@
+import { defaultRuntimeToolScope } from '../../digital-humans/runtime/role-defaults'
 import type { WorkspaceSessionService } from '../profile/workspace-session-service'
 import type { SourceScopeGateway } from './ai-session-modules'
 
@@ -12,7 +13,11 @@ export function createSourceScopeGateway(
     return code
   }
   return {
-    get: root => partners.getRuntimePolicy(requirePartner(root)).enabledSourceSlugs,
+    get: root => {
+      const { runtime, enabledSourceSlugs } = partners.getRuntimePolicy(requirePartner(root))
+      // The first change gives a partner without a role the default one, whose sources it must not wipe out.
+      return runtime.source === 'runtime-bootstrap' ? defaultRuntimeToolScope().sources : enabledSourceSlugs
+    },
     set: (root, slugs) => {
       partners.setEnabledSourceSlugs(requirePartner(root), slugs)
     },

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
-import { dirname, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import type { FileAsset } from './asset-rows'
 import {
   type ContentDigest,
@@ -65,7 +65,8 @@ export async function projectToPath(asset: FileAsset, destinationPath: string): 
   if (!isReadable(asset)) throw new Error(`File asset is not available for projection: ${asset.id}`)
   const destination = resolve(destinationPath)
   mkdirSync(dirname(destination), { recursive: true })
-  const temporary = `${destination}.${randomUUID().replaceAll('-', '')}.tmp`
+  // Not named after the file, whose name may be as long as a name can be.
+  const temporary = join(dirname(destination), `.${randomUUID()}.tmp`)
   try {
     const copied = await copyFileDurably(asset.absolutePath, temporary)
     if (!hasContent(copied, asset)) throw new Error(`File asset changed while being projected: ${asset.id}`)

@@ -1,6 +1,9 @@
 import { chmodSync, existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, sep, win32 } from 'node:path'
+import { cutToBytes } from '../../../common/cut-text'
+import { MAX_FILE_NAME_BYTES } from '../fit-file-name'
 import type { AppStorageLayout } from '../storage-layout'
+import { partialPath } from './durable-files'
 
 const AREA_FOLDERS = {
   content: 'contentDir',
@@ -69,7 +72,11 @@ export function resolveManagedPath(layout: AppStorageLayout, storageArea: string
 
 /** The complete file waits here, beside its target, until it is renamed into place. */
 export function pendingPath(place: ManagedPlace, assetId: string): string {
-  return join(dirname(place.path), `.${basename(place.path)}.${assetId}.tmp`)
+  const name = cutToBytes(
+    basename(place.path),
+    MAX_FILE_NAME_BYTES - Buffer.byteLength(partialPath(`..${assetId}.tmp`)),
+  )
+  return join(dirname(place.path), `.${name}.${assetId}.tmp`)
 }
 
 /** Secrets are for the owner's eyes only; other areas follow the user's own settings. */

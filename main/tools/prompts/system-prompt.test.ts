@@ -118,11 +118,7 @@ describe('the presets', () => {
       pinnedPreferencesPrompt,
       systemPromptAppend: append,
     })
-    expect(headings(prompt).slice(-3)).toEqual([
-      'Tool Metadata',
-      'User Preferences',
-      'Current Agent Base Prompt',
-    ])
+    expect(headings(prompt).slice(-3)).toEqual(['Tool Metadata', 'User Preferences', 'Current Agent Base Prompt'])
     expect(prompt).toMatch(/<agent_base_prompt>\nYou are a tax adviser\.\n<\/agent_base_prompt>$/)
 
     const bare = { ...request, pinnedPreferencesPrompt: '', systemPromptAppend: ' \n' }

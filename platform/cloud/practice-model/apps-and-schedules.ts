@@ -1,3 +1,4 @@
+import { type AppMention, parseAppMentionToken } from '../../../common/mentions'
 import { callTool, hasWorked, offers, outcome, type Turn } from './call-tool'
 import type { PracticeAnswer } from './practice-reply'
 
@@ -8,8 +9,11 @@ const REMINDER_PROMPT = '到点了，起来喝杯水，活动一下吧。'
 /** Far enough into the coming minute that the task is stored before it. */
 const REMINDER_DELAY_MS = 70_000
 
+const TASK_QUESTION = '要创建这个定时任务吗？回复“确认”就可以。'
+
 export const APP_SKILLS = [
   { words: /分钟后提醒/, reply: remind },
+  { words: /创建一?个?定时任务/, reply: proposeTask },
   { words: /删除定时任务/, reply: deleteNewestTask },
   { words: /查看定时任务/, reply: listTasks },
   { words: /运行应用/, reply: runApp },
@@ -32,17 +36,29 @@ const whereToGet = (apps: string): PracticeAnswer => ({
   text: `这位数字伙伴还没有${apps}。请先到“能力中心”的应用商店添加给它，再开始一个新任务。`,
 })
 
+function proposeTask(): PracticeAnswer {
+  const summary = ['名称：每日提醒', `内容：${REMINDER_PROMPT}`, '时间：每天 09:00', '调用 APP：不需要']
+  return { text: `任务摘要：\n\n${summary.map(line => `- ${line}`).join('\n')}\n\n${TASK_QUESTION}` }
+}
+
+/** Whether the user says yes to the summary in the answer before. */
+export const confirmsTask = ({ words, earlier }: Turn): boolean =>
+  /^(确认|确定|好|可以|是|对|行|创建|ok\b|yes\b)/i.test(words) &&
+  JSON.stringify(earlier.findLast(({ role }) => role === 'assistant') ?? '').includes(TASK_QUESTION)
+
+export const createProposedTask = (turn: Turn): PracticeAnswer => schedulePrompt(turn, '每日提醒', '0 9 * * *')
+
 function remind(turn: Turn): PracticeAnswer {
+  const due = new Date(Date.now() + REMINDER_DELAY_MS)
+  return schedulePrompt(turn, '练习提醒', `${due.getMinutes()} ${due.getHours()} * * *`)
+}
+
+function schedulePrompt(turn: Turn, taskName: string, cronExpr: string): PracticeAnswer {
   if (hasWorked(turn)) {
     const time = new Date(answered(turn, 'nextRunTime')[0] ?? '').toTimeString().slice(0, 5)
     return { text: `定好了：每天 ${time} 我会在一个新对话里提醒您。不需要了，就说“删除定时任务”。` }
   }
-  const due = new Date(Date.now() + REMINDER_DELAY_MS)
-  const task = {
-    prompt: REMINDER_PROMPT,
-    cronExpr: `${due.getMinutes()} ${due.getHours()} * * *`,
-    taskName: '练习提醒',
-  }
+  const task = { prompt: REMINDER_PROMPT, cronExpr, taskName }
   return callTool(turn, /schedule_prompt_task$/, task, '好的，我建一个定时任务。', '创建定时任务')
 }
 
@@ -60,10 +76,17 @@ function deleteNewestTask(turn: Turn): PracticeAnswer {
   return callNext(turn, /scheduled_task_delete$/, { taskId }, '我删掉最新的一个。', '删除定时任务')
 }
 
-function runApp(turn: Turn): PracticeAnswer {
-  if (!offers(turn, APP_TOOL)) return whereToGet('可用的应用')
+/** The app whose chip begins the message. */
+export const chosenApp = ({ words }: Turn): AppMention | undefined =>
+  parseAppMentionToken(/^\[app:[^\]]*\]/.exec(words)?.[0] ?? '')
+
+/** The chosen app, or else the partner's first. */
+export function runApp(turn: Turn): PracticeAnswer {
+  const app = chosenApp(turn)
+  const tool = app ? new RegExp(`__app_${app.code.toLowerCase().replace(/[^a-z0-9_-]+/g, '_')}$`) : APP_TOOL
+  if (!offers(turn, tool)) return whereToGet(app ? `可以调用的“${app.name}”` : '可用的应用')
   if (hasWorked(turn)) return { text: `“${answered(turn, 'appName')[0]}”已经提交，有了结果我会告诉您。` }
-  return callTool(turn, APP_TOOL, {}, '好的，我运行第一个应用。', '运行应用')
+  return callTool(turn, tool, {}, `好的，我运行${app ? `“${app.name}”` : '第一个应用'}。`, '运行应用')
 }
 
 /** The chain of the two store apps, unless the user names addresses: then the words themselves are the goal. */

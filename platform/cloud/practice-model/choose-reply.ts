@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { ScriptedRequest } from '../../agent-program/testing/scripted-request'
-import { APP_SKILLS, tellOfResult } from './apps-and-schedules'
+import { APP_SKILLS, chosenApp, confirmsTask, createProposedTask, runApp, tellOfResult } from './apps-and-schedules'
 import { callTool, hasWorked, offers, outcome, purposeFields, REMINDER, type Turn } from './call-tool'
 import introduction from './introduction.md'
 import longAnswer from './long-answer.md'
@@ -60,6 +60,9 @@ export function chooseReply(request: ScriptedRequest, settingsFile: string): Pra
 function chooseSkill(turn: Turn): { reply(turn: Turn): PracticeReply } | undefined {
   // A result holds words such as "工作流", which would start the next run for ever.
   if (turn.runResult) return { reply: tellOfResult }
+  // The app's name and the words behind its chip may be any.
+  if (chosenApp(turn)) return { reply: runApp }
+  if (confirmsTask(turn)) return { reply: createProposedTask }
   const files = filesOf(turn)
   const reply = () =>
     tellOfFiles(turn, files, (name, input, purpose) => {

@@ -4,7 +4,7 @@ import type { ApiMessage, ApiTool } from '../../agent-sdk/messages-api'
 import { chooseReply } from './choose-reply'
 
 const offer = (name: string): ApiTool => ({ name, input_schema: { type: 'object', properties: { _intent: {} } } })
-const tools = ['Write', 'Bash', 'TodoWrite', 'mcp__session__ask_user'].map(offer)
+const tools = ['Write', 'Bash', 'TodoWrite', 'mcp__session__ask_user', 'mcp__workspace__app_link-list'].map(offer)
 
 const reply = (body: Partial<MessagesRequestBody>) =>
   chooseReply(new ScriptedRequest({ model: 'm', messages: [], tools, ...body }, {}, ''), '/data/settings.json')
@@ -35,6 +35,7 @@ it.each([
     '<workspace_workflow_result workflowRunId="r" status="failed">\n"error": "超时"\n</workspace_workflow_result>\n\n请说明失败步骤',
     { text: expect.stringContaining('工作流没有成功：超时') },
   ],
+  ['[app:link-list|name=网页链接清单] 请先问我', { tools: [{ name: 'mcp__workspace__app_link-list' }] }],
   ['天气怎么样', { text: expect.stringContaining('练习模型') }],
 ])('to “%s” it answers what fits', (words, expected) => {
   expect(reply({ messages: [say(words)] })).toMatchObject(expected)

@@ -11,6 +11,7 @@ import {
   pointOf,
   splitEnter,
 } from '../../chrome/page-actions'
+import { pastPicker } from '../../chrome/past-picker'
 import { runCustomAction } from './custom-actions'
 import { findItem, visibleText } from './elements'
 import { extractField } from './extract'
@@ -38,12 +39,10 @@ export const ELEMENT_ACTIONS: Partial<Record<OptionType, ElementAction>> = {
   async [OptionType.CLICK_ELEMENT](run, step, element) {
     const point = pointOf(step.xpath)
     const clickCount = step.clickWay === 2 ? 2 : 1
-    await run.tabs.follow(
-      () =>
-        point ? element.page.mouse.click(point.x, point.y, { clickCount }) : clickElement(element, clickTypeOf(step)),
-      step.maxWaitTime,
-      element.page,
-    )
+    const click = () =>
+      point ? element.page.mouse.click(point.x, point.y, { clickCount }) : clickElement(element, clickTypeOf(step))
+    const frames = point ? element.page.frames() : [element.frame]
+    await run.tabs.follow(() => pastPicker(frames, click), step.maxWaitTime, element.page)
     await run.tabs.downloadsFinished(step.downloadWaitTime)
     await scroll(run, step)
   },

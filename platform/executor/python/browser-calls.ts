@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { withScheme } from '../../../common/web-address'
 import { clickElement } from '../../chrome/page-actions'
+import { pastPicker } from '../../chrome/past-picker'
 import type { Tabs } from '../flow/tabs'
 
 const PAGE_SECONDS = 30
@@ -57,8 +58,10 @@ export class BrowserCalls {
       }
       case 'text':
         return (await locator.innerText()).trim()
-      case 'click':
-        return tabs.follow(() => clickElement({ locator, page, frame: page.mainFrame() }), PAGE_SECONDS)
+      case 'click': {
+        const frame = page.mainFrame()
+        return tabs.follow(() => pastPicker([frame], () => clickElement({ locator, page, frame })), PAGE_SECONDS)
+      }
       case 'clear':
         return locator.clear()
       case 'send_keys':

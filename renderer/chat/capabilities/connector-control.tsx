@@ -1,33 +1,46 @@
 import type { CliConnectorView } from '../../../common/partners/cli-connector'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { canToggleCliConnector, getConnectorAuthKind, isConnectorConnected } from '../../shell/connectors'
-import { Button, Switch } from '../../ui'
+import { Button } from '../../ui'
+import { NamedSwitch } from './named-switch'
 
 export interface CliConnectorControlProps {
   connector: CliConnectorView
   /** A request for it is under way. */
   busy: boolean
+  /** In the catalogue, where the button has a frame and room for more words. */
+  onCard?: boolean
   onToggle: (id: CliConnectorView['id'], enabled: boolean) => void
   onAuthorize: (id: CliConnectorView['id']) => void
 }
 
 /** Switches a command-line connector on or off, or leads to what it still needs. */
-export function CliConnectorControl({ connector, busy, onToggle, onAuthorize }: CliConnectorControlProps) {
+export function CliConnectorControl({ connector, busy, onCard, onToggle, onAuthorize }: CliConnectorControlProps) {
   const { id, name, enabled, authenticated } = connector
   if (canToggleCliConnector(connector)) {
-    return (
-      <Switch
-        size="sm"
-        aria-label={`${enabled ? '关闭' : '开启'}${name}`}
-        checked={enabled}
-        loading={busy}
-        onCheckedChange={next => onToggle(id, next)}
-      />
-    )
+    return <NamedSwitch name={name} isOn={enabled} busy={busy} onToggle={next => onToggle(id, next)} />
   }
+  const [action, working] = authenticated ? ['启用', '启用中'] : ['去授权', '连接中']
   return (
-    <Button variant="link" size="sm" disabled={busy} loading={busy} onClick={() => onAuthorize(id)}>
-      {authenticated ? '启用' : '去授权'}
+    <Button variant={onCard ? 'plain' : 'link'} size="sm" loading={busy} onClick={() => onAuthorize(id)}>
+      {onCard && busy ? working : action}
+    </Button>
+  )
+}
+
+export interface SourceControlProps extends Pick<CliConnectorControlProps, 'onCard'> {
+  source: LoadedSource
+  isOn: boolean
+  onToggle: (enabled: boolean) => void
+  onAuthorize: () => void
+}
+
+/** The same for a source. */
+export function SourceControl({ source, isOn, onCard, onToggle, onAuthorize }: SourceControlProps) {
+  if (isConnectorConnected(source)) return <NamedSwitch name={source.config.name} isOn={isOn} onToggle={onToggle} />
+  return (
+    <Button variant={onCard ? 'plain' : 'link'} size="sm" onClick={onAuthorize}>
+      {onCard ? '去授权' : sourceActionLabel(source)}
     </Button>
   )
 }

@@ -43,8 +43,8 @@ export function SourceAvatar({ source, size = 'sm', fluid = false, showStatus = 
 const CLI_CONNECTOR_SIGNS: Readonly<Record<string, string>> = { dingtalk: '钉', feishu: '飞' }
 
 /** The sign of a command-line connector; an empty place for one that is not known. */
-export function CliConnectorIcon({ connectorId, className }: { connectorId: string; className?: string }) {
+export function CliConnectorIcon({ connectorId, size = 'md' }: { connectorId: string; size?: keyof typeof SIZES }) {
   const sign = CLI_CONNECTOR_SIGNS[connectorId]
-  if (!sign) return <span aria-hidden className={cn('inline-block size-8 shrink-0', className)} />
-  return <Avatar name={sign} size={SIZES.md} className={className} />
+  if (!sign) return <span aria-hidden className="shrink-0" style={{ width: SIZES[size] }} />
+  return <Avatar name={sign} size={SIZES[size]} />
 }

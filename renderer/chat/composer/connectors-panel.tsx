@@ -33,7 +33,7 @@ export function ConnectorsPanel({ onDone, ...props }: ComposerConnectors & { onD
       )}
       {cliConnectors.slice(0, 2).map(connector => (
         <div key={connector.id} className="flex min-h-8 items-center gap-2 px-2 py-1">
-          <CliConnectorIcon connectorId={connector.id} className="size-6!" />
+          <CliConnectorIcon connectorId={connector.id} size="sm" />
           <span className="min-w-0 flex-1 truncate">{connector.name}</span>
           <CliConnectorControl
             connector={connector}

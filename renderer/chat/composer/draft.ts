@@ -4,6 +4,9 @@ import { PageStore } from '../../shell/stores/page-store'
 import { type AttachmentCard, collectChatSenderAttachments, tellLeftOut } from './attachments/collect-attachments'
 import { CHIP_SPACE } from './editor/prompt-text'
 
+export const SCHEDULE_CONVERSATION_DRAFT =
+  '我想创建一个定时任务，请帮我确认任务内容、执行时间，以及是否需要调用 APP；信息完整后请先展示任务摘要，等我确认后再创建。'
+
 /**
  * What stands in the composer of one partner. It outlives the page, so a look at another one costs nothing. Whoever
  * fills the composer writes here; the editor reports each edit.
@@ -29,6 +32,12 @@ export class ChatDraft extends PageStore<{ text: string; cards: AttachmentCard[]
   askForChange(artifact: ArtifactMention) {
     const text = this.state.text.trim()
     this.write(`${text && `${text}\n`}请帮我基于 ${formatArtifactMention(artifact)} 进行以下调整：\n`)
+  }
+
+  /** Asks for a scheduled task, below what stands there. */
+  fillScheduleConversationDraft() {
+    const text = this.state.text.trimEnd()
+    if (!text.includes(SCHEDULE_CONVERSATION_DRAFT)) this.write((text && `${text}\n`) + SCHEDULE_CONVERSATION_DRAFT)
   }
 
   addCards(cards: readonly AttachmentCard[]) {

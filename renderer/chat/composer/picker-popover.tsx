@@ -76,7 +76,7 @@ export function PickerPopover({
 /** For what is pressed while somebody writes: the caret stays in the text, where a chip can still be put. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault()
 
-function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
+export function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
   if (!step || event.defaultPrevented) return
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')]

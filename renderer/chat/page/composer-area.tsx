@@ -110,6 +110,7 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
       enabledConnectorSlugs={usePageState(connectors, state => state.enabledSourceSlugs)}
       busyCliConnectorIds={usePageState(connectors, state => state.busyConnectorIds)}
       onAuthorizeConnector={source => connectors.openAuthorization(source)}
+      onManageConnectors={() => connectors.setCatalogOpen(true)}
       onAuthorizeCliConnector={id => void connectors.authorizeCliConnector(id)}
       onToggleCliConnector={(id, enabled) => void connectors.setCliConnectorEnabled(id, enabled)}
     />

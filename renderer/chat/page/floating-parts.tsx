@@ -1,6 +1,11 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { useAITaskStore } from '../../conversation/store/task-store'
+import { TaskEditModal } from '../../market'
 import { usePageState } from '../../shell/stores/page-store'
+import { AppRunDialog } from '../capabilities/app-run-dialog'
+import { AppAuthorizationDialog } from '../dialogs/app-authorization-dialog'
+import { ConnectorCatalogDialog } from '../dialogs/connector-catalog-dialog'
+import { SkillMarketDialog } from '../dialogs/skill-market-dialog'
 import type { PartnerChat } from './state/partner-chat'
 
 const loadDrawer = () => import('../runs/run-detail-drawer')
@@ -18,10 +23,17 @@ export function FloatingParts({ chat }: { chat: PartnerChat }) {
     return () => cancelIdleCallback(idle)
   }, [])
   return (
-    <Suspense>
-      <RunDetails chat={chat} />
-      <Authorization chat={chat} />
-    </Suspense>
+    <>
+      <Suspense>
+        <RunDetails chat={chat} />
+        <Authorization chat={chat} />
+      </Suspense>
+      <AppRunDialog apps={chat.apps} />
+      <AppAuthorizationDialog apps={chat.apps} />
+      <SkillMarketDialog chat={chat} />
+      <ConnectorCatalogDialog connectors={chat.connectors} />
+      <TaskEditor chat={chat} />
+    </>
   )
 }
 
@@ -61,6 +73,20 @@ function Authorization({ chat: { wkpCode, connectors } }: { chat: PartnerChat })
       open={authorization !== null}
       onClose={() => connectors.closeAuthorization(shown)}
       onConnected={() => connectors.loadWorkspaceConnectors()}
+    />
+  )
+}
+
+function TaskEditor({ chat: { wkpCode, schedules } }: { chat: PartnerChat }) {
+  const editor = usePageState(schedules, state => state.editor)
+  return (
+    <TaskEditModal
+      open={editor !== null}
+      initialData={editor?.data}
+      presetWkpCode={wkpCode}
+      disableWkpSelect
+      onOk={record => schedules.save(record)}
+      onCancel={() => schedules.closeEditor()}
     />
   )
 }

@@ -6,6 +6,7 @@ import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { buildWorkspaceChatPath } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
+import { CapabilityPanel } from '../capabilities/capability-panel'
 import { focusComposer } from '../composer/focus-composer'
 import { buildAwaitingItems } from '../runs/awaiting-items'
 import { RunPanel } from '../runs/run-panel'
@@ -27,6 +28,7 @@ export function SidebarArea({ chat }: { chat: PartnerChat }) {
   return (
     <ContextSidebar
       open={isSidebarOpen}
+      capabilityPanel={<CapabilityPanel chat={chat} />}
       runPanel={<OpenRunPanel chat={chat} />}
       runBadgeCount={awaiting}
       sessionArtifacts={usePageState(deliveries, state => state.artifacts)}

@@ -1,8 +1,10 @@
-import { MessagesSquare, PanelRight, SquarePen } from 'lucide-react'
+import { LayoutGrid, MessagesSquare, PanelRight, SquarePen } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { useNavigate } from 'react-router'
 import { buildConversationHeaderView } from '../../conversation/model/header-view'
 import { ConversationHeader } from '../../conversation/panel/conversation-header'
 import { useAITaskStore } from '../../conversation/store/task-store'
+import { buildWorkspaceManagePath } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
 import { IconButton } from '../../ui'
 import { focusComposer } from '../composer/focus-composer'
@@ -26,6 +28,7 @@ export const TopBar = ({ chat }: { chat: PartnerChat }) => (
     />
     <span aria-hidden className="mx-2 h-4 w-px shrink-0 bg-border" />
     <Header chat={chat} />
+    {chat.wkpCode && <ManageButton wkpCode={chat.wkpCode} />}
     <SidebarToggle chat={chat} />
   </header>
 )
@@ -80,6 +83,18 @@ function Header({ chat }: { chat: PartnerChat }) {
     return buildConversationHeaderView({ task, agentName: context?.wkpName || chat.wkpCode })
   }, [context, tokenUsage, chat.wkpCode])
   return <ConversationHeader header={header} />
+}
+
+function ManageButton({ wkpCode }: { wkpCode: string }) {
+  const navigate = useNavigate()
+  return (
+    <IconButton
+      label="数字伙伴管理"
+      icon={<LayoutGrid />}
+      tooltipSide="bottom"
+      onClick={() => navigate(buildWorkspaceManagePath(wkpCode))}
+    />
+  )
 }
 
 function SidebarToggle({ chat: { previews } }: { chat: PartnerChat }) {

@@ -8,10 +8,10 @@ import {
   isArtifactAvailable,
 } from '../../conversation/artifacts/artifact-view'
 import { copyText } from '../../conversation/artifacts/copy-text'
+import { ArtifactPreviewContent, type PreviewSurroundings } from '../../conversation/artifacts/preview-content'
 import { useArtifactTextContent } from '../../conversation/artifacts/use-artifact-text'
 import { appToast } from '../../shell/feedback/toast'
 import { Button, IconButton } from '../../ui'
-import { ContextSidebarPreviewContent, type PreviewSurroundings } from './preview-content'
 import { ContextSidebarPreviewTabs } from './preview-tabs'
 import { ArtifactKindIcon, ArtifactSizeLine, actOrTell, type SidebarArtifactActions } from './sidebar-artifact'
 
@@ -89,7 +89,7 @@ function ShownFile({ artifact, actions, ...surroundings }: ShownFileProps) {
           onClick={() => actOrTell(openArtifactFile, artifact, '打开文件失败')}
         />
       </header>
-      <ContextSidebarPreviewContent artifact={artifact} text={text} {...surroundings} />
+      <ArtifactPreviewContent artifact={artifact} text={text} {...surroundings} />
     </>
   )
 }

@@ -141,7 +141,8 @@ describe('a turn', () => {
   it('has a group for tools of one sort that follow each other', () => {
     const file = item('tool', { toolName: 'Read', title: '读取文件', description: 'a file' })
     const groups: Parameters<typeof appendActivityItem>[0] = []
-    for (const step of [file, file, item('thought'), file, item('tool', { toolName: 'Bash' })]) {
+    const delivery = item('tool', { toolName: 'mcp__workspace__present_files' })
+    for (const step of [file, delivery, item('thought'), file, item('tool', { toolName: 'Bash' })]) {
       appendActivityItem(groups, step)
     }
     expect(

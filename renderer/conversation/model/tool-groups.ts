@@ -2,6 +2,8 @@ import type { ConversationTimelineView, ToolGroupView, ToolPrefix, TurnActivityV
 
 /** The first word that a tool's names or texts hold decides. */
 const PREFIX_BY_WORD: readonly [word: string, prefix: ToolPrefix][] = [
+  // A tool of the workspace's server, but no app is involved.
+  ['__present_files', 'file'],
   ['browser', 'browser'],
   ['workspace', 'workspace'],
   ['task', 'task'],

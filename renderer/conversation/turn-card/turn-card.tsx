@@ -1,5 +1,5 @@
 import { motion, useReducedMotion } from 'motion/react'
-import { memo, useMemo } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { t } from '../../shell/i18n'
 import { ErrorNote } from '../../ui'
 import { shouldHideNoMeaningfulWorkTurn } from './activities'
@@ -14,6 +14,7 @@ import type { TurnActivity } from './types'
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   const { response, isStreaming, isComplete, isInterrupted = false, errors = [], todos = [], trailingContent } = props
   const activities = useMemo(() => settle(props.activities, isComplete), [props.activities, isComplete])
+  const [isAwaited] = useState(!response && !isComplete)
 
   const hasMore = Boolean(trailingContent) || errors.length > 0 || isInterrupted
   const isEmpty = isComplete && activities.length === 0 && !response
@@ -24,7 +25,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
     <div className="group/turn flex min-w-0 flex-col gap-3">
       <TurnProcess {...props} activities={activities} />
       <Plans {...props} activities={activities} />
-      {response && <Answer {...props} response={response} />}
+      {response && <Answer {...props} response={response} isNew={isAwaited} />}
       {[...new Set(errors)].map(error => (
         <ErrorNote key={error}>{error}</ErrorNote>
       ))}
@@ -75,10 +76,11 @@ function Plans({ activities, isLastResponse = false, onBranch, onPopOut, ...prop
 
 function Answer({
   response,
+  isNew,
   animateResponse = false,
   onOpenFile,
   onOpenUrl,
-}: TurnCardProps & { response: NonNullable<TurnCardProps['response']> }) {
+}: TurnCardProps & { response: NonNullable<TurnCardProps['response']>; isNew: boolean }) {
   const isStill = useReducedMotion()
   const card = (
     <ResponseCard
@@ -88,6 +90,7 @@ function Answer({
       onOpenFile={onOpenFile}
       onOpenUrl={onOpenUrl}
       showFooter={false}
+      isNew={isNew}
     />
   )
   if (!animateResponse || isStill) return card

@@ -58,8 +58,12 @@ const extractLoopParams = ({ loopType, pathList, value }: ElementMessage) => ({
   ...(value !== undefined && { textList: value }),
 })
 
-const addStep = (option: OptionType, message: ElementMessage, parameters?: Record<string, unknown>) =>
-  flowStore.addElement(option, { ...extractParams(message), ...parameters })
+function addStep(option: OptionType, message: ElementMessage, parameters?: Record<string, unknown>) {
+  const step = flowStore.addElement(option, { ...extractParams(message), ...parameters })
+  // Left open, it would take the fields that are picked next, and read them before this step has led to their page.
+  if (flowStore.selectedNode?.option === OptionType.COLLECT_DATA) flowStore.setSelectedNode(step.index)
+  return step
+}
 
 /** The next step goes into it. */
 function addLoop(title: string, message: ElementMessage, unlessTold?: Record<string, unknown>) {

@@ -70,6 +70,13 @@ it('adds fields to the open step under names of their own, and leaves Excel when
   expect(taskStore.state.runConfig.outputFormat).toBe('csv')
 })
 
+it('reads a field that is picked after a click behind that click', () => {
+  pick('singleCollect', { parameters: [field('字段1')] })
+  pick('loopClickEvery')
+  pick('singleCollect', { parameters: [field('字段2')] })
+  expect(outline()).toBe('提取数据 循环点击每个元素(点击元素 提取数据)')
+})
+
 describe('the link', () => {
   /** What the main process and the designer server got, in order. */
   let events: string[]

@@ -4,6 +4,8 @@ import {
   type GlobalParam,
   getGlobalParamError,
   normalizeRunParamsData,
+  resolveInputConfig,
+  withoutPasswords,
 } from '../../../common/run-params'
 import { loadRunTemplate, parseRunParams } from './run-template'
 
@@ -31,6 +33,16 @@ it('takes the local flow when the cloud is away, and says so', async () => {
       globalParams: [{ ...param('kw'), inputConfig: { displayName: '关键词' } }],
     },
   })
+})
+
+it("adds the author's passwords, which the cloud lacks, from the local flow", async () => {
+  const own = [param('pw', { inputConfig: { ...resolveInputConfig(param('pw')), controlType: 'password' } })]
+  const result = { runParams: JSON.stringify({ globalParams: withoutPasswords(own) }) }
+  const content = JSON.stringify({ globalParams: own })
+  vi.stubGlobal('fetch', async () => Response.json({ code: 'success', msg: '', result }))
+  vi.stubGlobal('window', { genericChannelBridge: { invoke: async () => ({ success: true, content }) } })
+  const { template, cloudFailure } = await loadRunTemplate('app')
+  expect([template?.globalParams, cloudFailure]).toEqual([own, undefined])
 })
 
 it.each([

@@ -46,6 +46,7 @@ function PartnerDialog({ open, workspace, isNew = false, onCancel, onOk }: EditW
   const submit = async () => {
     setChecked(true)
     if (nameFault || saving) return
+    if (uploading) return appToast.warning('图标上传中，请稍候')
     const iconUrl = icon === CUSTOM ? customUrl : getWorkspaceIconUrl(icon)
     if (icon === CUSTOM && !iconUrl) return appToast.warning('请先上传自定义图标，或选择一个预设图标')
     setSaving(true)

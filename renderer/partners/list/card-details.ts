@@ -1,8 +1,9 @@
 import { scheduledTask } from '../../../common/ipc/channels/apps'
 import { aiBridge } from '../../shell/bridge/ai-bridge'
-import { getAiApi, getWorkspaceSessionApi, pageGlobals } from '../../shell/bridge/bridge'
+import { getAiApi, getWorkspaceSessionApi } from '../../shell/bridge/bridge'
 import { call } from '../../shell/bridge/call'
 import { isConnectorConnected } from '../../shell/connectors'
+import { getSkillName, listEnabledSkills } from '../../shell/enabled-skills'
 import { getNextScheduledRunAt, getRunningTaskPreviews, type RunningTaskPreview } from './card-texts'
 
 /** What a card shows beyond what the list of partners says. */
@@ -29,7 +30,7 @@ export async function loadWorkspaceCardExtras(wkpCode: string): Promise<Workspac
     part('对话', async () => getRunningTaskPreviews(await aiBridge.loadTasks(wkpCode)), []),
     part('定时任务', () => findNextRun(wkpCode), undefined),
     part('连接器', () => listConnectors(wkpCode), []),
-    part('技能', () => listSkills(wkpCode), []),
+    part('技能', async () => (await listEnabledSkills(wkpCode)).map(getSkillName), []),
     part('会话配置', () => findDingTalk(wkpCode), false),
   ])
   return { runningPreviews, nextRunIso, connectorNames, skillNames, hasDingTalk }
@@ -44,15 +45,6 @@ async function findNextRun(wkpCode: string) {
 async function listConnectors(wkpCode: string) {
   const sources = await getAiApi().getSources(wkpCode)
   return sources.filter(isConnectorConnected).map(({ config }) => config.name || config.slug)
-}
-
-/** Asking also makes the partner's role ready, if it has none yet. */
-async function listSkills(wkpCode: string) {
-  const snapshot = await pageGlobals().digitalHumanTemplateApi?.getBuilderSnapshot(wkpCode)
-  const { skills = [], enabledSkillSlugs = [] } = snapshot?.assets ?? {}
-  return skills
-    .filter(({ slug }) => enabledSkillSlugs.includes(slug))
-    .map(({ name_zh, name, slug }) => name_zh || name || slug)
 }
 
 async function findDingTalk(wkpCode: string) {

@@ -1,4 +1,4 @@
-import { Ellipsis, Pencil, Trash2 } from 'lucide-react'
+import { Ellipsis, Pencil, Settings2, Trash2 } from 'lucide-react'
 import { memo, useEffect, useRef } from 'react'
 import { confirm } from '../../shell/feedback/confirm'
 import { resolveWorkspaceIconUrl } from '../../shell/preset-icons'
@@ -15,10 +15,11 @@ export interface PartnerCardProps {
   store: PartnersStore
   onOpen: (wkpCode: string) => void
   onEdit: (partner: WorkspaceItem) => void
+  onManage: (wkpCode: string) => void
 }
 
 /** Drawn again only when its own partner changes: a page has dozens of them. */
-export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, onEdit }: PartnerCardProps) {
+export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, onEdit, onManage }: PartnerCardProps) {
   const { wkpCode, wkpName, wkpIcon, remark } = partner
   const extras = usePageState(store, ({ extras }) => extras.get(wkpCode))
   const isDeleting = usePageState(store, ({ deleting }) => deleting.has(wkpCode))
@@ -59,6 +60,7 @@ export const PartnerCard = memo(function PartnerCard({ partner, store, onOpen, o
             }
             entries={[
               { label: '编辑', icon: <Pencil />, onSelect: () => onEdit(partner) },
+              { label: '管理', icon: <Settings2 />, onSelect: () => onManage(wkpCode) },
               { label: '删除', icon: <Trash2 />, danger: true, onSelect: () => confirmDeleteWorkspace(store, partner) },
             ]}
           />

@@ -1,11 +1,14 @@
-import { Plus, UsersRound } from 'lucide-react'
+import { ChevronDown, FileArchive, Plus, Store, UsersRound } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { appToast } from '../../shell/feedback/toast'
 import type { WorkspaceChatAction } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
-import { Button, CardGrid, EmptyState, LoadMore, PageHeader, SearchField } from '../../ui'
+import { Button, CardGrid, EmptyState, Menu, PageHeader, SearchField } from '../../ui'
 import { EditWorkspaceModal } from '../edit/edit-workspace-modal'
+import { TemplateImport } from '../import/template-import'
+import { WorkspaceImportDialog } from '../import/workspace-import-dialog'
+import { usePortions } from '../use-portions'
 import { PartnerCard, PartnerCardSkeleton } from './partner-card'
 import { PartnersStore } from './partners-store'
 import { usePartnerDialog } from './use-partner-dialog'
@@ -17,9 +20,17 @@ export interface WorkspaceListPageProps {
   /** The user came to choose a partner for it. */
   pendingConversationAction?: WorkspaceChatAction
   onOpenWorkspace: (wkpCode: string, options?: { replace: boolean }) => void
+  onOpenWorkspaceManage: (wkpCode: string) => void
+  /** Leads to the market of partners. */
+  onRecruit: () => void
 }
 
-export function WorkspaceListPage({ pendingConversationAction, onOpenWorkspace }: WorkspaceListPageProps) {
+export function WorkspaceListPage({
+  pendingConversationAction,
+  onOpenWorkspace,
+  onOpenWorkspaceManage,
+  onRecruit,
+}: WorkspaceListPageProps) {
   const [store] = useState(() => new PartnersStore())
   useEffect(() => store.start(), [store])
   const loading = usePageState(store, ({ loading }) => loading)
@@ -31,7 +42,9 @@ export function WorkspaceListPage({ pendingConversationAction, onOpenWorkspace }
   const wanted = search.trim().toLowerCase()
   const shown = partners.filter(({ wkpName }) => wkpName.toLowerCase().includes(wanted))
 
-  const [limit, setLimit] = useState(DRAWN_AT_ONCE)
+  const { drawn, more } = usePortions(shown, DRAWN_AT_ONCE)
+  const [templateImport] = useState(() => new TemplateImport())
+  const inspecting = usePageState(templateImport, state => state.inspecting)
 
   const { dialog, openCreateModal, openEditWorkspaceModal } = usePartnerDialog(wkpCode => {
     if (pendingConversationAction) onOpenWorkspace(wkpCode)
@@ -55,6 +68,19 @@ export function WorkspaceListPage({ pendingConversationAction, onOpenWorkspace }
         actions={
           <>
             <SearchField className="w-60" placeholder="搜索数字伙伴名称" value={search} onValueChange={setSearch} />
+            <Menu
+              align="end"
+              trigger={
+                <Button loading={inspecting} disabled={inspecting}>
+                  添加
+                  <ChevronDown />
+                </Button>
+              }
+              entries={[
+                { label: '从商店招募', icon: <Store />, onSelect: onRecruit },
+                { label: '从 ZIP 导入', icon: <FileArchive />, onSelect: templateImport.choosePackage },
+              ]}
+            />
             <Button variant="primary" icon={<Plus />} onClick={openCreateModal}>
               创建
             </Button>
@@ -78,26 +104,30 @@ export function WorkspaceListPage({ pendingConversationAction, onOpenWorkspace }
             <EmptyState
               picture={<UsersRound />}
               title="暂无数字伙伴"
-              description="您可以直接新建一个自定义数字伙伴"
-              action={<Button onClick={openCreateModal}>新建数字伙伴</Button>}
+              description="您可以从商店招募现成的伙伴，或直接新建一个自定义数字伙伴"
+              action={
+                <div className="flex gap-2">
+                  <Button onClick={onRecruit}>从商店招募</Button>
+                  <Button onClick={openCreateModal}>新建数字伙伴</Button>
+                </div>
+              }
             />
           )
         }
       >
-        {shown.slice(0, limit).map(partner => (
+        {drawn.map(partner => (
           <PartnerCard
             key={partner.wkpCode}
             partner={partner}
             store={store}
             onOpen={onOpenWorkspace}
             onEdit={openEditWorkspaceModal}
+            onManage={onOpenWorkspaceManage}
           />
         ))}
       </CardGrid>
-      {/* The key makes each new end of the list watched anew: a large window shows several portions. */}
-      {limit < shown.length && (
-        <LoadMore key={limit} hasMore loading={false} onLoad={() => setLimit(current => current + DRAWN_AT_ONCE)} />
-      )}
+      {more}
+      <WorkspaceImportDialog templateImport={templateImport} onImported={onOpenWorkspaceManage} />
       <EditWorkspaceModal {...dialog} />
     </div>
   )

@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { addressEditRequest } from '../../shell/agent-hand-off'
-import { buildWorkspaceChatPath } from '../../shell/paths'
+import { buildWorkspaceChatPath, buildWorkspaceManagePath } from '../../shell/paths'
 import { getPendingWorkspaceConversationAction } from './pending-action'
 import { WorkspaceListPage } from './workspace-list-page'
 
@@ -17,5 +17,13 @@ export function WorkspaceSessionHome() {
     },
     [action, navigate],
   )
-  return <WorkspaceListPage pendingConversationAction={action} onOpenWorkspace={openWorkspace} />
+  const openManage = useCallback((wkpCode: string) => void navigate(buildWorkspaceManagePath(wkpCode)), [navigate])
+  return (
+    <WorkspaceListPage
+      pendingConversationAction={action}
+      onOpenWorkspace={openWorkspace}
+      onOpenWorkspaceManage={openManage}
+      onRecruit={() => navigate('/discover/partners')}
+    />
+  )
 }

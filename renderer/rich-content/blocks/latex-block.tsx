@@ -1,13 +1,11 @@
-import 'katex/dist/katex.min.css'
-import katex from 'katex'
 import { useMemo, useState } from 'react'
 import { cn } from '../../ui'
-import { FORMULA_OPTIONS } from '../markdown/formulas'
+import { typeset } from '../markdown/formula'
 import type { RichBlockProps } from './rich-block'
 
 /** A formula on a line of its own. */
 export function MarkdownLatexBlock({ code, growing = false, className }: RichBlockProps) {
-  const html = useMemo(() => typeset(code), [code])
+  const html = useMemo(() => typeset(code.trim(), true), [code])
   // Half a formula mostly is none: the last whole one stays until the next.
   const isWhole = html !== undefined && !html.includes('katex-error')
   const [lastWhole, setLastWhole] = useState(html)
@@ -22,17 +20,4 @@ export function MarkdownLatexBlock({ code, growing = false, className }: RichBlo
       dangerouslySetInnerHTML={{ __html: shown }}
     />
   )
-}
-
-function typeset(code: string): string | undefined {
-  try {
-    return katex.renderToString(code.trim(), {
-      ...FORMULA_OPTIONS,
-      displayMode: true,
-      throwOnError: false,
-      strict: 'ignore',
-    })
-  } catch {
-    return undefined
-  }
 }

@@ -5,7 +5,7 @@ import {
   findMarkdownLinkRanges,
   findMarkupRanges,
   isInside,
-  rangesOverlap,
+  markRanges,
   type TextRange,
 } from './text-ranges'
 
@@ -39,22 +39,28 @@ export function stripPlaceholderLinks(text: string): string {
 /** Addresses and file paths that stand in a text without being marked as links. */
 export function detectLinks(text: string): DetectedLink[] {
   const links = MAY_HOLD_ADDRESS.test(text) ? findAddresses(text) : []
-  const found = links.slice()
+  const inAddress = markRanges(text, links)
   FILE_PATH_REGEX.lastIndex = 0
   for (const { index: start, 0: path } of text.matchAll(FILE_PATH_REGEX)) {
     const range = { start, end: start + path.length }
-    if (!found.some(link => rangesOverlap(link, range))) links.push({ type: 'file', text: path, url: path, ...range })
+    if (!inAddress.subarray(start, range.end).includes(1)) links.push({ type: 'file', text: path, url: path, ...range })
   }
   return links.sort((a, b) => a.start - b.start)
 }
 
 function findAddresses(text: string): DetectedLink[] {
   const matches = (addresses.match(text) ?? []).map(({ schema, index, raw, url }) => ({ schema, index, raw, url }))
+  const found = markRanges(
+    text,
+    matches.map(({ index, raw }) => ({ start: index, end: index + raw.length })),
+  )
   // The detector passes over an address that follows a Chinese character.
   for (const { index } of text.matchAll(/https?:\/\//gi)) {
-    if (matches.some(match => match.index <= index && index < match.index + match.raw.length)) continue
+    if (found[index]) continue
     const match = addresses.matchAtStart(text.slice(index))
-    if (match) matches.push({ schema: match.schema, index, raw: match.raw, url: match.url })
+    if (!match) continue
+    matches.push({ schema: match.schema, index, raw: match.raw, url: match.url })
+    found.fill(1, index, index + match.raw.length)
   }
   return matches.map(match => toLink(match.schema, match.index, match.raw, match.url))
 }

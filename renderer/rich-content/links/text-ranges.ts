@@ -9,6 +9,13 @@ export const isInside = (position: number, ranges: readonly TextRange[]) =>
 
 export const rangesOverlap = (a: TextRange, b: TextRange) => a.start < b.end && b.start < a.end
 
+/** A 1 for each position of the text that lies in one of the ranges. */
+export function markRanges(text: string, ranges: readonly TextRange[]): Uint8Array {
+  const marks = new Uint8Array(text.length)
+  for (const { start, end } of ranges) marks.fill(1, start, end)
+  return marks
+}
+
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/s
 
 /** Fenced blocks, an open one up to the end of the text, then the inline code beside them. */

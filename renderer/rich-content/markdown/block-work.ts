@@ -27,7 +27,9 @@ function estimateInline(source: string): number {
   if (source.length <= FREE_MARKS) return 0
   const text = source.replace(/;base64,[a-z\d+/]+/gi, '')
   if (text.length > LONGEST_PARAGRAPH) return Infinity
-  const marks = text.match(/\*\*?|~~|(?<![a-z\d])__?|__?(?![a-z\d])|[[\]]|`+|\$\$|<[!?]/gi)?.length ?? 0
+  const written = text.match(/\*\*?|~~|(?<![a-z\d])__?|__?(?![a-z\d])|[[\]]|`+|\$\$|<[!?]/gi)?.length ?? 0
+  // An address or a file's name gets a pair of brackets before the parser sees it.
+  const marks = written + 2 * (text.match(/(?:[a-z\d]\.[a-z]|:\/\/)[\w./@:?=&%#-]*/gi)?.length ?? 0)
   // Each sign in a word may begin an address, for which the rest of the word is read.
   const wordWork = (text.match(/[!-~]{500,}/g) ?? []).reduce((work, word) => work + word.length ** 2 / 50, 0)
   return (marks > FREE_MARKS ? marks ** 2 : 0) + wordWork

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { languageOf } from '../overlays/generic-overlay'
 import { type CodePiece, ColouredPieces } from './coloured-pieces'
-import { loadColours } from './highlighter'
+import { coloursOf, learnGrammar } from './highlighter'
 import { detectLanguage, detectLanguageFromPath, languageName, resolveLanguage } from './languages'
 
 it('tells the language of a text', () => {
@@ -29,7 +29,8 @@ it('tells the language of a text', () => {
 })
 
 it('colours growing code as if it had been there at once', async () => {
-  const colour = await loadColours('typescript', 'light')
+  learnGrammar((await import('shiki/langs/typescript.mjs')).default)
+  const colour = coloursOf('typescript', 'light')
   const lines = Array.from({ length: 90 }, (_, line) =>
     line === 15 ? '/* open' : line === 45 ? 'closed */' : `const a${line} = 'x'`,
   )

@@ -15,7 +15,9 @@ interface Coloured extends CodePiece {
 }
 
 const LINES_A_PIECE = 20
-const MILLISECONDS_A_CALL = 8
+const MILLISECONDS_A_CALL = 16
+/** What one call brings is drawn in one frame. */
+const PIECES_A_CALL = 3
 
 /**
  * Cuts code into pieces of some lines and colours each once, from where the piece before it ended. While code grows only
@@ -23,26 +25,27 @@ const MILLISECONDS_A_CALL = 8
  */
 export class ColouredPieces {
   private pieces: Coloured[] = []
-  /** Whether all pieces have their colours, if there are any. */
+  /** Whether all pieces have their colours. */
   complete = true
 
-  read(code: string, colour?: ColourLines): readonly CodePiece[] {
+  read(code: string, colour: ColourLines): readonly CodePiece[] {
     const old = this.pieces
     const end = performance.now() + MILLISECONDS_A_CALL
     let before: GrammarState | undefined
+    let count = 0
     this.complete = true
-    this.pieces = cut(code).map((piece, index) => {
+    this.pieces = cutCode(code).map((piece, index) => {
       const known = old[index]?.text === piece.text ? old[index] : undefined
-      if (!colour) return known && !known.colour ? known : piece
       if (known?.colour === colour && known.before === before) {
         before = known.after
         return known
       }
       // One piece is always possible, or a slow machine would never come to an end.
-      if (!this.complete || (index > 0 && performance.now() > end)) {
+      if (!this.complete || (count > 0 && (count >= PIECES_A_CALL || performance.now() > end))) {
         this.complete = false
         return known ?? piece
       }
+      count++
       const start = before
       const isWhole = piece.text.endsWith('\n')
       const { runs, state } = colour(isWhole ? piece.text.slice(0, -1) : piece.text, start)
@@ -54,7 +57,7 @@ export class ColouredPieces {
   }
 }
 
-function cut(code: string): CodePiece[] {
+export function cutCode(code: string): CodePiece[] {
   const pieces: CodePiece[] = []
   let start = 0
   let firstLine = 1

@@ -6,6 +6,8 @@ import { childrenText, startsWithEmoji } from '../links/link-text'
 import { AnswerContext, BlockPlaceContext, type MarkdownMode } from './answer-context'
 import { InlineCode } from './code-block'
 import { FencedBlock } from './fenced-block'
+import { Formula } from './formula'
+import { FORMULA_TAG } from './formulas'
 import { Picture } from './picture'
 import { Section } from './sections'
 
@@ -65,7 +67,7 @@ const Image = ({ src, alt, title, width, height }: Drawn<'img'>) => (
   <Picture src={typeof src === 'string' ? src : ''} alt={alt} title={title} width={width} height={height} />
 )
 
-const everywhere: Components = { a: Link, div: Division, img: Image }
+const everywhere = { a: Link, div: Division, img: Image, [FORMULA_TAG]: Formula }
 const rich: Components = { ...everywhere, code: Code, pre: contentOnly, input: Input, table: Table }
 
 // A model sometimes wraps its whole answer in such an element.

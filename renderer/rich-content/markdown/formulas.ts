@@ -1,22 +1,24 @@
-import 'katex/dist/katex.min.css'
-import type { Element, Root } from 'hast'
-import rehypeKatex from 'rehype-katex'
+import type { Element, ElementContent, Root, RootContent } from 'hast'
 import type { PluggableList } from 'unified'
 
-/** A fence of the language "math" is a block of its own, with its own view. */
-const keepMathFences = () => (tree: Root) => visit(tree)
+/** No text can hold this element itself: the sanitiser, which runs before, doesn't know it. */
+export const FORMULA_TAG = 'typeset-formula'
 
-function visit(parent: Root | Element) {
+const textOf = (node: ElementContent): string =>
+  node.type === 'element' ? node.children.map(textOf).join('') : node.type === 'text' ? node.value : ''
+
+const hasClass = (node: RootContent | undefined, name: string) =>
+  node?.type === 'element' && Array.isArray(node.properties.className) && node.properties.className.includes(name)
+
+function markFormulas(parent: Root | Element) {
   for (const node of parent.children) {
     if (node.type !== 'element') continue
-    const { className } = node.properties
-    if (Array.isArray(className) && className.length === 1 && className[0] === 'language-math')
-      className[0] = 'language-latex'
-    visit(node)
+    const block = hasClass(node.tagName === 'pre' ? node.children[0] : node, 'math-display')
+    if (block || hasClass(node, 'math-inline'))
+      Object.assign(node, { tagName: FORMULA_TAG, properties: { source: textOf(node), block }, children: [] })
+    else markFormulas(node)
   }
 }
 
-/** For the typesetter. Half a formula, as it arrives, is no error that needs red. */
-export const FORMULA_OPTIONS = { errorColor: 'var(--muted-foreground)', maxSize: 50, trust: false }
-
-export const FORMULAS: PluggableList = [keepMathFences, [rehypeKatex, FORMULA_OPTIONS]]
+/** A fence of the language "math" is none of these: it is a block of its own, with its own view. */
+export const FORMULAS: PluggableList = [() => markFormulas]

@@ -1,9 +1,9 @@
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { cn } from '../../ui'
-import { type CodePiece, ColouredPieces } from './coloured-pieces'
-import type { CodeTheme, ColourLines } from './highlighter'
+import type { CodePiece } from './coloured-pieces'
+import type { CodeTheme } from './highlighter'
 import { resolveLanguage } from './languages'
-import { useReadOn } from './use-read-on'
+import { useColouredPieces } from './use-coloured-pieces'
 
 interface HighlightedLinesProps {
   code: string
@@ -17,15 +17,12 @@ interface HighlightedLinesProps {
 
 /** Code with its colours. The text is there at once, and stays as it is when the colours fail. */
 export function HighlightedLines({ code, language, theme = 'light', startLine, onReady }: HighlightedLinesProps) {
-  const { colour, settled } = useColours(resolveLanguage(language), theme)
-  const [coloured] = useState(() => new ColouredPieces())
-  const pieces = coloured.read(code, colour)
-  useReadOn(!coloured.complete)
-  useReady(settled && coloured.complete, onReady)
+  const { pieces, settled } = useColouredPieces(code, resolveLanguage(language), theme)
+  useReady(settled, onReady)
   return pieces.map(piece => (
     <Piece
       key={piece.firstLine}
-      piece={piece}
+      {...piece}
       numbersFrom={startLine === undefined ? undefined : startLine + piece.firstLine - 1}
       last={piece === pieces.at(-1)}
     />
@@ -33,11 +30,10 @@ export function HighlightedLines({ code, language, theme = 'light', startLine, o
 }
 
 const Piece = memo(function Piece({
-  piece,
   numbersFrom,
   last,
-}: {
-  piece: CodePiece
+  ...piece
+}: CodePiece & {
   numbersFrom?: number
   last: boolean
 }) {
@@ -77,37 +73,6 @@ const Piece = memo(function Piece({
     </span>
   )
 })
-
-/** `settled` once it is known whether there are colours. */
-function useColours(language: string, theme: CodeTheme) {
-  const key = `${theme} ${language}`
-  const [loaded, setLoaded] = useState<{ key: string; colour?: ColourLines }>()
-  const colour = loadedColours.get(key)
-  useEffect(() => {
-    if (language === 'text' || loadedColours.has(key)) return
-    let gone = false
-    void fetchColours(key, language, theme).then(colour => gone || setLoaded({ key, colour }))
-    return () => {
-      gone = true
-    }
-  }, [key, language, theme])
-  return { colour, settled: language === 'text' || colour !== undefined || loaded?.key === key }
-}
-
-const loadedColours = new Map<string, ColourLines>()
-
-async function fetchColours(key: string, language: string, theme: CodeTheme) {
-  try {
-    // The highlighter is large, and most answers hold no code.
-    const { loadColours } = await import('./highlighter')
-    const colour = await loadColours(language, theme)
-    loadedColours.set(key, colour)
-    return colour
-  } catch (error) {
-    console.warn(`No colours for "${language}":`, error)
-    return undefined
-  }
-}
 
 /** Calls once, after the frame in which everything was drawn. */
 function useReady(ready: boolean, onReady?: () => void) {

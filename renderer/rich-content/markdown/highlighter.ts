@@ -1,8 +1,7 @@
-import { createHighlighterCoreSync, type GrammarState } from 'shiki/core'
+import { createHighlighterCoreSync, type GrammarState, type LanguageRegistration } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 import githubDark from 'shiki/themes/github-dark.mjs'
 import githubLight from 'shiki/themes/github-light.mjs'
-import { bundledLanguages } from './grammars'
 
 export type CodeTheme = 'light' | 'dark'
 
@@ -31,11 +30,19 @@ const DARKER = { '#d73a49': '#c42b3a', '#e36209': '#b04a00', '#22863a': '#1c7532
 /** Beyond this a line is data, not code, and would hold the page for long. */
 const LONGEST_LINE = 5_000
 
-/** Fetches a language's grammar on its first use. */
-export async function loadColours(language: string, theme: CodeTheme): Promise<ColourLines> {
-  const grammar = bundledLanguages[language]
-  if (!grammar) throw new Error('There are no colours for this language')
-  await highlighter.loadLanguage(grammar)
+export const learnGrammar = (grammar: LanguageRegistration[]) => highlighter.loadLanguageSync(grammar)
+
+const made = new Map<string, ColourLines>()
+
+/** Always the same function for a language, whose grammar must have been learnt. */
+export function coloursOf(language: string, theme: CodeTheme): ColourLines {
+  const key = `${theme} ${language}`
+  const colours = made.get(key) ?? makeColours(language, theme)
+  made.set(key, colours)
+  return colours
+}
+
+function makeColours(language: string, theme: CodeTheme): ColourLines {
   const themeName = `github-${theme}`
   const plain = highlighter.getTheme(themeName).fg.toLowerCase()
   return (text, state) => {

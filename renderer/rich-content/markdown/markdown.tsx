@@ -87,6 +87,23 @@ function MarkdownText({
     else onUrlClick?.(target.url)
   }
 
+  const draw = ({ place, code, text: blockText, line, definitions, isPlain }: SourceBlock) => {
+    if (isPlain) return <PlainText key={place} text={blockText} />
+    const shared = { line, mode, growing: growing && place === blocks.at(-1)?.place }
+    return code ? (
+      <SourceCodeBlock key={place} {...code} {...shared} />
+    ) : (
+      <MarkdownBlock
+        key={place}
+        text={shared.growing ? closeOpenMarks(blockText) : blockText}
+        definitions={definitions}
+        dialect={dialect}
+        collapsible={collapsible}
+        {...shared}
+      />
+    )
+  }
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: links take keys by themselves.
     <div
@@ -98,25 +115,25 @@ function MarkdownText({
       onAuxClick={openLink}
     >
       <AnswerContext value={answer}>
-        {blocks.map(({ place, code, text: blockText, line, definitions, isPlain }, index) => {
-          if (isPlain) return <PlainText key={place} text={blockText} />
-          const shared = { line, mode, growing: growing && index === blocks.length - 1 }
-          return code ? (
-            <SourceCodeBlock key={place} {...code} {...shared} />
-          ) : (
-            <MarkdownBlock
-              key={place}
-              text={shared.growing ? closeOpenMarks(blockText) : blockText}
-              definitions={definitions}
-              dialect={dialect}
-              collapsible={collapsible}
-              {...shared}
-            />
-          )
-        })}
+        {blocks.filter(block => block.stretch === undefined).map(draw)}
+        {groupStretches(blocks).map(([stretch, members]) => (
+          <div key={stretch} className="markdown-stretch">
+            {members.map(draw)}
+          </div>
+        ))}
       </AnswerContext>
     </div>
   )
+}
+
+function groupStretches(blocks: readonly SourceBlock[]) {
+  const stretches = new Map<number, SourceBlock[]>()
+  for (const block of blocks) {
+    if (block.stretch === undefined) continue
+    if (!stretches.has(block.stretch)) stretches.set(block.stretch, [])
+    stretches.get(block.stretch)?.push(block)
+  }
+  return [...stretches]
 }
 
 /** The first dash of a list would turn the line above it into a heading for a moment. */

@@ -13,6 +13,8 @@ export interface SourceBlock {
   code?: { value: string; language?: string; lines: number }
   /** Too much for the parser, so it is shown as it was written. */
   isPlain?: boolean
+  /** Far into a long text, neighbours share a number and are laid out together, once they come near the view. */
+  stretch?: number
 }
 
 interface Part {
@@ -31,8 +33,11 @@ interface Part {
 /** The parser's work grows with the square of a text's length, so it gets a long one in pieces. */
 const PIECE = 5_000
 const PIECE_LINES = 300
+/** So much of a long text is drawn at a time. */
+const LONG_TEXT_PIECE = 2_000
 /** A longer text is read over several calls, so that the window answers in between. */
 export const LONG_TEXT = 100_000
+const STRETCH = 5_000
 /** A list or a table of more characters or lines than this falls into several. */
 const LONGEST_PART = 60_000
 const MOST_LINES = 2_000
@@ -57,7 +62,7 @@ export class SourceBlocks {
       this.parts = []
     }
     const isLong = text.length > LONG_TEXT || countLineEnds(text) > MOST_LINES
-    do this.grow(text.slice(0, findPieceEnd(text, this.text.length)))
+    do this.grow(text.slice(0, findPieceEnd(text, this.text.length, isLong ? LONG_TEXT_PIECE : PIECE)))
     while (!isLong && this.text.length < text.length)
     this.complete = this.text.length === text.length
     this.blocks = this.arrange()
@@ -83,7 +88,8 @@ export class SourceBlocks {
 
   private parseEnd(text: string) {
     const { parts } = this
-    const count = isTooLong(text.slice(parts.at(-2)?.start ?? 0)) ? 1 : 2
+    const before = parts.at(-2)
+    const count = (before?.work ?? 0) > MOST_WORK || isTooLong(text.slice(before?.start ?? 0)) ? 1 : 2
     const again = parts.at(-count) ?? parts[0]
     let start = again?.start ?? 0
     let line = again?.line ?? 1
@@ -122,6 +128,7 @@ export class SourceBlocks {
         definitions: needed.map(definition => `${definition.source}\n\n`).join(''),
         code: part.code,
         isPlain: plain.has(part),
+        stretch: part.start < LONG_TEXT ? undefined : Math.floor(part.start / STRETCH),
       })
       if (isRest) break
     }
@@ -133,9 +140,9 @@ const countLineEnds = (text: string) => text.split('\n').length - 1
 
 const isTooLong = (source: string) => source.length > LONGEST_PART || countLineEnds(source) > MOST_LINES
 
-function findPieceEnd(text: string, start: number): number {
+function findPieceEnd(text: string, start: number, size: number): number {
   let end = start
-  for (let lines = 0; lines < PIECE_LINES && end < start + PIECE; lines++)
+  for (let lines = 0; lines < PIECE_LINES && end < start + size; lines++)
     end = text.indexOf('\n', end) + 1 || text.length
   return end
 }

@@ -9,5 +9,7 @@ export const HEAVY_ANSWERS = {
   lists: `${'- '.repeat(10_000)}a`,
   emphasis: `${'*a **a '.repeat(2_000)}${' a** a*'.repeat(2_000)}`,
   brackets: `${'['.repeat(10_000)}a${'](b)'.repeat(5_000)}`,
+  indented: Array.from({ length: 240 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n'),
+  addresses: 'http://a.bc a@b.cn a.ts '.repeat(1_200),
   elements: '<div>'.repeat(5_000),
 }

@@ -6,7 +6,7 @@ const cardLook = 'overflow-hidden rounded-lg border bg-background shadow-card'
 
 /** A hairline above each child but the first, inset by the card's spacing. */
 export const dividedLook =
-  '*:relative *:not-first:before:absolute *:not-first:before:inset-x-4 *:not-first:before:top-0 *:not-first:before:border-t'
+  '*:relative *:not-first:before:absolute *:not-first:before:inset-x-4 *:not-first:before:top-0 *:not-first:before:border-border *:not-first:before:border-t'
 
 export interface SettingsCardProps {
   children: ReactNode

@@ -19,14 +19,12 @@ const rowsOf = (
   fallback?: string,
   prefix = '',
 ): PermissionsTableRow[] =>
-  entries
-    .map(patternToValue)
-    .map(({ value, comment }) => ({
-      access: 'allowed',
-      type,
-      pattern: prefix + value,
-      comment: comment || fallback || null,
-    }))
+  entries.map(patternToValue).map(({ value, comment }) => ({
+    access: 'allowed',
+    type,
+    pattern: prefix + value,
+    comment: comment || fallback || null,
+  }))
 
 function allowedRows(config: PermissionsConfig, labels?: PermissionFallbackLabels): PermissionsTableRow[] {
   const endpoints = config.allowedApiEndpoints?.map(({ method, path, comment }) => ({

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import type { SendMessageOptions, StoredAttachment, UploadDescriptor } from '../../../common/sessions/session-types'
 import { getAiApi, getDigitalHumanRuntimeApi } from './bridge'
 import { makeMessage } from './map-session'
@@ -36,7 +37,16 @@ export async function storeAttachmentsForSession(
   if (attachments.length === 0) return undefined
   const api = getAiApi()
   if (!('storeAttachment' in api)) throw new Error('当前运行环境不支持附件上传')
-  return Promise.all(attachments.map(attachment => api.storeAttachment(sessionId, attachment)))
+  // Before any is stored: the others would else be stored a second time at the next try.
+  const emptyNames = attachments.filter(({ size }) => size === 0).map(({ name }) => `“${name}”`)
+  if (emptyNames.length > 0) throw new Error(`${emptyNames.join('、')}是空文件，请移除后再发送`)
+  return Promise.all(
+    attachments.map(attachment =>
+      api.storeAttachment(sessionId, attachment).catch(cause => {
+        throw new Error(`无法上传“${attachment.name}”：${errorText(cause)}`, { cause })
+      }),
+    ),
+  )
 }
 
 /** Ties the conversation to the partner's role. The message goes out also when that fails. */

@@ -16,6 +16,11 @@ export abstract class LiveStore<S extends object> extends PageStore<S> {
   /** Loads, subscriptions and timers. Whatever goes on ends when `life` is aborted. */
   protected abstract begin(life: AbortSignal): void
 
+  /** Whether the page was left. */
+  protected get hasEnded(): boolean {
+    return this.life.signal.aborted
+  }
+
   protected async take<T>(answer: Promise<T>, use: (value: T) => void, failed: (error: unknown) => void) {
     const { signal } = this.life
     try {

@@ -7,6 +7,8 @@ import { useFocusReturn } from './use-focus-return'
 
 export interface DialogPanelProps {
   title: ReactNode
+  /** Title and description are only read aloud: the content has a head of its own. */
+  hiddenTitle?: boolean
   /** One line below the title that says what this is about. */
   description?: ReactNode
   children?: ReactNode
@@ -19,6 +21,8 @@ export interface DialogPanelProps {
   dismissible?: boolean
   /** While work goes on nothing closes it. */
   busy?: boolean
+  /** Sees Escape first. Preventing the event keeps the dialog open. */
+  onEscapeKeyDown?: (event: KeyboardEvent) => void
   /** Makes the panel a form: Enter and a button of the type "submit" call it. */
   onSubmit?: () => void
   bodyClassName?: string
@@ -27,6 +31,7 @@ export interface DialogPanelProps {
 /** Head, scrolling body and foot, the same for a dialog in the middle and a sheet at the edge. */
 export function DialogPanel({
   title,
+  hiddenTitle = false,
   description,
   children,
   footer,
@@ -34,6 +39,7 @@ export function DialogPanel({
   actions,
   dismissible = true,
   busy = false,
+  onEscapeKeyDown,
   onSubmit,
   bodyClassName,
   className,
@@ -46,7 +52,7 @@ export function DialogPanel({
   }
   const parts = (
     <>
-      <header className={cn('flex items-start gap-3 px-5 pt-4 pb-3', closeButton && 'pr-12')}>
+      <header className={hiddenTitle ? 'sr-only' : cn('flex items-start gap-3 px-5 pt-4 pb-3', closeButton && 'pr-12')}>
         <div className="flex min-w-0 flex-1 flex-col gap-1">
           <Primitive.Title className="font-semibold text-lg">{title}</Primitive.Title>
           {description && (
@@ -66,6 +72,7 @@ export function DialogPanel({
       onEscapeKeyDown={event => {
         // Escape first ends the word that an input method is composing.
         if (event.isComposing) event.preventDefault()
+        else onEscapeKeyDown?.(event)
         refuse(event)
       }}
       onInteractOutside={refuse}

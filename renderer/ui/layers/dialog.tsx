@@ -11,18 +11,26 @@ export interface DialogProps extends DialogPanelProps {
   width?: number
   /** As high as its content, up to 85 percent of the window, unless given. */
   height?: number | string
+  /** Covers the window. Switching keeps the content as it is. */
+  fullWindow?: boolean
   className?: string
 }
 
-export function Dialog({ open, onOpenChange, width = 480, height, className, ...panel }: DialogProps) {
+export function Dialog({ open, onOpenChange, width = 480, height, fullWindow, className, ...panel }: DialogProps) {
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
-        <Primitive.Overlay className={cn(overlayLook, 'z-(--z-fullscreen) grid place-items-center p-6')}>
+        <Primitive.Overlay
+          className={cn(overlayLook, 'z-(--z-fullscreen) grid place-items-center', !fullWindow && 'p-6')}
+        >
           <DialogPanel
             {...panel}
-            style={{ width, height }}
-            className={cn('layer-motion max-h-[85vh] max-w-full rounded-xl border border-black/5', className)}
+            style={fullWindow ? undefined : { width, height }}
+            className={cn(
+              'layer-motion max-w-full',
+              fullWindow ? 'window-no-drag h-screen w-screen' : 'max-h-[85vh] rounded-xl border border-black/5',
+              className,
+            )}
           />
         </Primitive.Overlay>
       </Primitive.Portal>

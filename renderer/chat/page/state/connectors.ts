@@ -3,6 +3,7 @@ import type { CredentialAuthRequest } from '../../../../common/sessions/session-
 import type { LoadedSource } from '../../../../common/sources/source-types'
 import { useAITaskStore } from '../../../conversation/store/task-store'
 import { getAiApi, getWorkspaceSessionApi } from '../../../shell/bridge/bridge'
+import { setConnectorEnabledForWorkspace } from '../../../shell/connectors'
 import { failureText } from '../../../shell/feedback/error-text'
 import { appToast } from '../../../shell/feedback/toast'
 import { LiveStore } from '../../../shell/stores/live-store'
@@ -22,6 +23,7 @@ interface ConnectorsState {
   /** Command-line connectors with a request under way. */
   busyConnectorIds: Set<CliConnectorId>
   authorization: SourceAuthorization | null
+  isCatalogOpen: boolean
 }
 
 /** The outside services that the partner can reach. */
@@ -39,6 +41,7 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
       enabledSourceSlugs: [],
       busyConnectorIds: new Set(),
       authorization: null,
+      isCatalogOpen: false,
     })
   }
 
@@ -72,8 +75,31 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
     ])
   }
 
+  setCatalogOpen(open: boolean) {
+    this.set(next => {
+      next.isCatalogOpen = open
+    })
+  }
+
+  /** Shows the change before it is stored. A refusal takes back this one alone: others may be on their way. */
+  async setSourceConnectorEnabled({ config: { slug, name } }: LoadedSource, enabled: boolean) {
+    const show = (isOn: boolean) =>
+      this.set(next => {
+        next.enabledSourceSlugs = [...next.enabledSourceSlugs.filter(other => other !== slug), ...(isOn ? [slug] : [])]
+      })
+    show(enabled)
+    try {
+      await setConnectorEnabledForWorkspace(this.wkpCode, slug, enabled)
+      appToast.success(`${name}${enabled ? '已开启' : '已关闭'}`)
+    } catch (error) {
+      show(!enabled)
+      appToast.error(failureText(error, '连接器状态更新失败'))
+    }
+  }
+
   openAuthorization(source: LoadedSource, requestId?: string) {
     this.set(next => {
+      next.isCatalogOpen = false
       next.authorization = { source, requestId }
     })
   }

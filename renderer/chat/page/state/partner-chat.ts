@@ -3,6 +3,7 @@ import { type ChatDraft, draftOf } from '../../composer/draft'
 import { AgentRunsStore } from './agent-runs'
 import { AgentSessions } from './agent-sessions'
 import { AgentsStore } from './agents'
+import { AppsStore } from './apps'
 import { ConnectorsStore } from './connectors'
 import { DeliveriesStore } from './deliveries'
 import { followConversation } from './follow-conversation'
@@ -10,6 +11,7 @@ import { MaterialsStore } from './materials'
 import type { ChatEntry } from './partner'
 import { PartnerStore } from './partner'
 import { PreviewsStore } from './previews'
+import { SchedulesStore } from './schedules'
 import { Sending } from './sending'
 import { SkillsStore } from './skills'
 import { ViewMarksStore } from './view-marks'
@@ -27,7 +29,9 @@ export interface PartnerChat {
   sending: Sending
   partner: PartnerStore
   agents: AgentsStore
+  apps: AppsStore
   skills: SkillsStore
+  schedules: SchedulesStore
   connectors: ConnectorsStore
   materials: MaterialsStore
   deliveries: DeliveriesStore
@@ -46,6 +50,8 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
   const draft = draftOf(wkpCode)
   const partner = new PartnerStore(wkpCode, entry)
   const agents = new AgentsStore(wkpCode)
+  const apps = new AppsStore(wkpCode, partner)
+  const schedules = new SchedulesStore(wkpCode)
   const skills = new SkillsStore(wkpCode)
   const connectors = new ConnectorsStore(wkpCode, () => skills.refresh())
   const materials = new MaterialsStore(wkpCode)
@@ -63,7 +69,9 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
     sending,
     partner,
     agents,
+    apps,
     skills,
+    schedules,
     connectors,
     materials,
     deliveries,
@@ -76,7 +84,9 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
       useAITaskStore.getState().clearCurrentTask()
       const ends = [
         followConversation(followed),
-        ...[partner, agents, skills, connectors, materials, deliveries, runs, marks].map(store => store.start()),
+        ...[partner, agents, apps, skills, schedules, connectors, materials, deliveries, runs, marks].map(store =>
+          store.start(),
+        ),
       ]
       return () => {
         for (const end of ends) end()

@@ -1,14 +1,18 @@
 import type { FilePermissionMode } from '../../../../common/config/permission-modes'
 import { DEFAULT_THINKING_LEVEL, type ThinkingLevel } from '../../../../common/config/thinking-levels'
+import { settings } from '../../../../common/ipc/channels/system'
 import type { WorkspaceContextDetail } from '../../../../common/partners/profile'
 import { useAITaskStore } from '../../../conversation/store/task-store'
 import { ensureServerManagedLlmConnection } from '../../../shell/account/managed-llm'
 import { aiBridge } from '../../../shell/bridge/ai-bridge'
 import { getAiApi, getWorkspaceSessionApi } from '../../../shell/bridge/bridge'
+import { call } from '../../../shell/bridge/call'
 import { failureText } from '../../../shell/feedback/error-text'
 import { confirmFullAccessRisk, shouldConfirmFullAccess } from '../../../shell/feedback/full-access-risk'
 import { appToast } from '../../../shell/feedback/toast'
 import { LiveStore } from '../../../shell/stores/live-store'
+import { workSpaceStore } from '../../../shell/stores/workspace-store'
+import { resolveWorkspaceChromeUserDataPath } from '../../../shell/workspace-folders'
 import { offerChatModels, resolveDefaultChatModel } from '../model/chat-models'
 import { clearLastSessionId, readLastSessionId } from '../model/last-session'
 
@@ -86,6 +90,19 @@ export class PartnerStore extends LiveStore<PartnerState> {
         }),
       error => console.error('刷新工作空间上下文失败:', error),
     )
+  }
+
+  /**
+   * The browser profile that holds the partner's logins. It is worked out at each use, since signing in and running must
+   * agree on it, and the list of partners may come after the page.
+   */
+  async findWorkspacePath(): Promise<string> {
+    // Without the cloud, the context still knows what was listed last.
+    const find = () =>
+      workSpaceStore.state.workspaceItems.find(({ wkpCode }) => wkpCode === this.wkpCode) ?? this.state.context
+    if (!find()) await workSpaceStore.ensureFresh(true)
+    const { workspace_root_path } = await call(settings.get, { type: 'get' })
+    return resolveWorkspaceChromeUserDataPath(find()?.ownerDir, workspace_root_path)
   }
 
   selectModel(model: string) {
@@ -168,7 +185,7 @@ export class PartnerStore extends LiveStore<PartnerState> {
   private loadSettings() {
     return this.take(
       aiBridge.getWorkspaceSettings(this.wkpCode),
-      settings => this.showFilePermissionMode(settings?.filePermissionMode ?? 'default'),
+      stored => this.showFilePermissionMode(stored?.filePermissionMode ?? 'default'),
       error => console.error('加载工作空间设置失败:', error),
     )
   }

@@ -1,5 +1,9 @@
 import type { DigitalHumanSkillSummary } from '../../../../common/digital-humans/builder'
-import { pageGlobals } from '../../../shell/bridge/bridge'
+import { getAiApi, pageGlobals } from '../../../shell/bridge/bridge'
+import { getSkillName, listEnabledSkills } from '../../../shell/enabled-skills'
+import { confirm } from '../../../shell/feedback/confirm'
+import { failureText } from '../../../shell/feedback/error-text'
+import { appToast } from '../../../shell/feedback/toast'
 import { LiveStore } from '../../../shell/stores/live-store'
 import type { SkillNames } from '../model/conversation-labels'
 
@@ -7,12 +11,24 @@ interface SkillsState {
   /** Those that are switched on. */
   skills: DigitalHumanSkillSummary[]
   skillNameBySlug: SkillNames
+  /** Why the last load failed. The skills of the one before stay. */
+  error: string
+  deletingSkillSlugs: Set<string>
+  isMarketOpen: boolean
+}
+
+const FILE_CHOICE = {
+  title: '选择技能说明文件',
+  filters: [
+    { name: 'Markdown', extensions: ['md'] },
+    { name: '所有文件', extensions: ['*'] },
+  ],
 }
 
 /** The skills of the partner's role. */
 export class SkillsStore extends LiveStore<SkillsState> {
   constructor(private readonly wkpCode: string) {
-    super({ skills: [], skillNameBySlug: new Map() })
+    super({ skills: [], skillNameBySlug: new Map(), error: '', deletingSkillSlugs: new Set(), isMarketOpen: false })
   }
 
   protected begin() {
@@ -23,24 +39,57 @@ export class SkillsStore extends LiveStore<SkillsState> {
     return this.takeLatest(
       'skills',
       listEnabledSkills(this.wkpCode),
-      skills => this.show(skills),
+      skills =>
+        this.set(next => {
+          next.skills = skills
+          next.skillNameBySlug = new Map(skills.map(skill => [skill.slug, getSkillName(skill)]))
+          next.error = ''
+        }),
       error => {
         console.error('Failed to load digital human skills:', error)
-        this.show([])
+        this.set(next => Object.assign(next, { error: '加载技能失败' }))
       },
     )
   }
 
-  private show(skills: DigitalHumanSkillSummary[]) {
+  setMarketOpen(open: boolean) {
     this.set(next => {
-      next.skills = skills
-      next.skillNameBySlug = new Map(skills.map(({ slug, name, name_zh }) => [slug, name_zh || name || slug]))
+      next.isMarketOpen = open
     })
   }
-}
 
-async function listEnabledSkills(wkpCode: string): Promise<DigitalHumanSkillSummary[]> {
-  const snapshot = await pageGlobals().digitalHumanTemplateApi?.getBuilderSnapshot(wkpCode)
-  const { skills = [], enabledSkillSlugs = [] } = snapshot?.assets ?? {}
-  return skills.filter(({ slug }) => enabledSkillSlugs.includes(slug))
+  /** Lets the user choose a skill on this machine. */
+  async importSkill(kind: 'file' | 'directory') {
+    const api = pageGlobals().digitalHumanTemplateApi
+    if (!api) return appToast.error('当前无法添加技能，请稍后重试')
+    try {
+      const sourcePath = await (kind === 'file' ? getAiApi().selectFile(FILE_CHOICE) : getAiApi().selectDirectory())
+      if (!sourcePath) return
+      const { skill } = await api.importSkill({ wkpCode: this.wkpCode, sourcePath })
+      appToast.success(`已添加技能：${skill.name_zh || skill.name || '未命名技能'}`)
+      await this.refresh()
+    } catch (error) {
+      console.error('添加技能失败:', error)
+      appToast.error(failureText(error, '添加技能失败'))
+    }
+  }
+
+  async deleteSkill(skill: DigitalHumanSkillSummary) {
+    const { slug } = skill
+    const description = '删除后，数字伙伴将不再使用这个技能。'
+    if (!(await confirm({ title: '删除技能', description, confirmLabel: '删除', intent: 'destructive' }))) return
+    const api = pageGlobals().digitalHumanTemplateApi
+    if (!api) return appToast.error('当前无法删除技能，请稍后重试')
+    this.set(next => next.deletingSkillSlugs.add(slug))
+    try {
+      await api.deleteSkill({ wkpCode: this.wkpCode, slug })
+      appToast.success(`已删除技能：${getSkillName(skill)}`)
+      await this.refresh()
+    } catch (error) {
+      console.error('删除技能失败:', error)
+      appToast.error(failureText(error, '删除技能失败'))
+    } finally {
+      this.set(next => next.deletingSkillSlugs.delete(slug))
+    }
+  }
 }

@@ -1,16 +1,16 @@
 import { type ReactNode, useDeferredValue, useMemo, useState } from 'react'
 import { errorText } from '../../../common/error-text'
-import { readArtifactDataUrl } from '../../conversation/artifacts/artifact-files'
-import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
-import { PdfFrame } from '../../conversation/artifacts/pdf-frame'
-import { useArtifactRead } from '../../conversation/artifacts/use-artifact-read'
-import type { ArtifactTextContent } from '../../conversation/artifacts/use-artifact-text'
-import { createConversationPlatformActions } from '../../conversation/panel/platform-actions'
 import { Markdown } from '../../rich-content/markdown/markdown'
 import { HighlightedCodeViewer } from '../../rich-content/overlays/highlighted-code-viewer'
 import { LoadPicturesButton, useNetworkPictures } from '../../rich-content/overlays/network-pictures'
 import { PlatformProvider } from '../../rich-content/platform'
 import { SandboxedFrame, ScrollArea, Spinner } from '../../ui'
+import { createConversationPlatformActions } from '../panel/platform-actions'
+import { readArtifactDataUrl } from './artifact-files'
+import type { ArtifactView } from './artifact-view'
+import { PdfFrame } from './pdf-frame'
+import { useArtifactRead } from './use-artifact-read'
+import type { ArtifactTextContent } from './use-artifact-text'
 
 export interface PreviewSurroundings {
   /** The partner's folder, in which the relative paths of a document begin. */
@@ -19,13 +19,13 @@ export interface PreviewSurroundings {
   onEscape: () => void
 }
 
-interface ContextSidebarPreviewContentProps extends PreviewSurroundings {
+interface ArtifactPreviewContentProps extends PreviewSurroundings {
   artifact: ArtifactView
   text: ArtifactTextContent
 }
 
 /** A file in the way of its kind. */
-export function ContextSidebarPreviewContent(props: ContextSidebarPreviewContentProps) {
+export function ArtifactPreviewContent(props: ArtifactPreviewContentProps) {
   const { artifact, text, workspacePath, onEscape } = props
   const { kind, title, language, path, relativePath } = artifact
   const { content, jsonData, error, loading } = text

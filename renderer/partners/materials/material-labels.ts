@@ -1,0 +1,31 @@
+import { format } from 'date-fns'
+import { FileAudio, FileText, FileVideo, Image } from 'lucide-react'
+
+const NEUTRAL_TINT = 'bg-foreground-5 text-muted-foreground'
+
+const TYPE_LOOKS = new Map([
+  ['image', { label: '图片', Icon: Image, tint: 'bg-success/10 text-success-text' }],
+  ['video', { label: '视频', Icon: FileVideo, tint: 'bg-brand/9 text-brand-text' }],
+  ['audio', { label: '音频', Icon: FileAudio, tint: 'bg-warning/11 text-warning-text' }],
+  ['document', { label: '文档', Icon: FileText, tint: NEUTRAL_TINT }],
+])
+
+const SOURCE_LABELS = new Map([
+  ['local', '本地'],
+  ['session_upload', '用户上传'],
+  ['session_artifact', '会话产物'],
+  ['workspace_artifact', '工作区产物'],
+  ['ai_generated', 'AI 生成'],
+  ['douyin', '抖音'],
+  ['qianchuan', '千川'],
+  ['pexels', 'Pexels'],
+])
+
+export const materialTypeLook = (type: string) =>
+  TYPE_LOOKS.get(type) ?? { label: '文件', Icon: FileText, tint: NEUTRAL_TINT }
+
+export const materialSourceLabel = (source: string): string => SOURCE_LABELS.get(source) ?? '未知来源'
+
+/** The local day, or nothing for what is no date. */
+export const formatTime = (value: string): string =>
+  Number.isNaN(Date.parse(value)) ? '' : format(new Date(value), 'yyyy-MM-dd')

@@ -1,0 +1,70 @@
+import { Pencil, Save } from 'lucide-react'
+import { useState } from 'react'
+import { Button, ScrollArea, Textarea } from '../../ui'
+import { EmptyNote, RoleSection } from './role-section'
+
+interface PromptAssetBlockProps {
+  title: string
+  description: string
+  content: string
+  canEdit: boolean
+  saving: boolean
+  onSave: (content: string) => Promise<boolean>
+}
+
+/** One text of the role. What is being written stays, whatever else changes meanwhile. */
+export function PromptAssetBlock({ title, description, content, canEdit, saving, onSave }: PromptAssetBlockProps) {
+  const [draft, setDraft] = useState<string>()
+  const editing = draft !== undefined
+  const editOrSave = async () => {
+    if (!editing) setDraft(content)
+    else if (await onSave(draft)) setDraft(undefined)
+  }
+  return (
+    <RoleSection
+      title={title}
+      description={description}
+      actions={
+        <>
+          {editing && (
+            <Button size="sm" disabled={saving} onClick={() => setDraft(undefined)}>
+              取消
+            </Button>
+          )}
+          {/* One button for both, so that it keeps the focus after a save. */}
+          <Button
+            size="sm"
+            variant={editing ? 'primary' : 'plain'}
+            icon={editing ? <Save /> : <Pencil />}
+            disabled={!canEdit}
+            loading={saving}
+            onClick={editOrSave}
+          >
+            {editing ? '保存' : '编辑'}
+          </Button>
+        </>
+      }
+    >
+      {editing ? (
+        <Textarea
+          autoFocus
+          aria-label={title}
+          rows={8}
+          className="max-h-[60vh]"
+          value={draft}
+          readOnly={saving}
+          onChange={event => setDraft(event.target.value)}
+        />
+      ) : content ? (
+        <ScrollArea
+          label={`${title}内容`}
+          className="wrap-anywhere max-h-64 whitespace-pre-wrap rounded-lg bg-foreground-3 px-3.5 py-3"
+        >
+          {content}
+        </ScrollArea>
+      ) : (
+        <EmptyNote>暂未填写</EmptyNote>
+      )}
+    </RoleSection>
+  )
+}
