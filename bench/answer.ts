@@ -71,7 +71,6 @@ async function measureIn(folder: string): Promise<Measured> {
   try {
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
     await page.goto(`${PAGE_ORIGIN}/writing.html`)
-    await page.waitForFunction('window.measure')
     return await page.evaluate('window.measure()')
   } finally {
     await browser.close()

@@ -51,7 +51,7 @@ async function openAndWrite(page: Page) {
   )
   await panel.getByRole('tab', { name: '1,000 轮' }).click()
   await panel.getByText('第 1000 个回答').waitFor()
-  await page.waitForFunction('seen.click')
+  while (!(await page.evaluate('seen.click'))) await page.waitForTimeout(20)
   const click = await page.evaluate<number>('seen.click')
 
   const write = await panel.getByRole('button', { name: '写出长回答' }).elementHandle()
@@ -59,7 +59,7 @@ async function openAndWrite(page: Page) {
   await write?.click()
   // It is free again when the answer is complete. To look for it by its name meanwhile would take the page's time.
   await write?.waitForElementState('enabled')
-  await page.waitForFunction(`!document.querySelector('#conversation article [aria-busy]')`, null, { polling: 200 })
+  await panel.locator('[aria-busy] > .markdown-content').waitFor({ state: 'detached' })
   return { click, frame: await page.evaluate<number>('seen.frame') }
 }
 

@@ -1,7 +1,8 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import Database from 'better-sqlite3'
-import type { Page } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import type { RunnableAgentApi, WorkspaceSessionApi } from '../common/ipc/window'
 import { AppDesk } from '../tests/app-desk'
 import { apiOf } from '../tests/bridge'
@@ -10,6 +11,7 @@ import { runProgram } from './running-program'
 
 const ROUNDS = 7
 const FEW = 40
+const LOG_END = '运行结束'
 
 /** From the change of address until so many rows of the page have been drawn. Each round comes from a page without any. */
 async function opening(page: Page, path: string, rows: string, count: number, rounds = ROUNDS): Promise<number> {
@@ -28,17 +30,30 @@ async function opening(page: Page, path: string, rows: string, count: number, ro
   return median(times)
 }
 
-/** The longest time between two frames while the newest log opens. */
-async function holdByLog(page: Page): Promise<number> {
-  await page.evaluate(`{
-    window.longest = 0
+/**
+ * The longest time between two frames while the newest log opens. The debugger leaves meanwhile: the page would copy
+ * the whole log for it, on the thread that is measured.
+ */
+async function holdByLog(page: Page, folder: string): Promise<number> {
+  await page.evaluate(`void (window.hold = new Promise(done => setTimeout(() => {
+    let longest = 0
     let last = performance.now()
-    const look = () => { longest = Math.max(longest, performance.now() - last); last = performance.now(); requestAnimationFrame(look) }
+    const look = () => {
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+      if (document.querySelector('pre')?.lastChild?.textContent.includes('${LOG_END}')) done(longest)
+      else requestAnimationFrame(look)
+    }
+    document.querySelector('[aria-label="查看日志详情"]').click()
     look()
-  }`)
-  await page.evaluate(`document.querySelector('[aria-label="查看日志详情"]').click()`)
-  await page.locator('pre').waitFor()
-  return page.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done(longest))))')
+  }, 1500)))`)
+  await page.context().browser()?.close()
+  await pause(6_000)
+  const [port] = (await readFile(join(folder, 'user/chromium/DevToolsActivePort'), 'utf8')).split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const hold = await browser.contexts()[0]?.pages()[0]?.evaluate<number>('window.hold')
+  await browser.close()
+  return hold ?? Number.NaN
 }
 
 async function measureLists(folder: string): Promise<Measurement[]> {
@@ -63,7 +78,7 @@ async function measureLists(folder: string): Promise<Measurement[]> {
     const { userId } = (await desk.invoke('scheduled-task:list')).data[0]
     const logFile = join(folder, 'long.log')
     const line = '2026-01-05 12:00:00 INFO 已打开网页 https://shop.example/products?page=1 并读取了六行\n'
-    await writeFile(logFile, line.repeat(5_000_000 / Buffer.byteLength(line)))
+    await writeFile(logFile, line.repeat(5_000_000 / Buffer.byteLength(line)) + LOG_END)
     const addRuns = (from: number, to: number) =>
       database
         .prepare(
@@ -81,7 +96,12 @@ async function measureLists(folder: string): Promise<Measurement[]> {
     return [
       { name: 'opening 2,000 schedules, against 40', value: manyTasks / fewTasks, limit: 1.5, unit: 'times' },
       { name: 'opening a run log of 50,000 records, against 40', value: manyRuns / fewRuns, limit: 1.5, unit: 'times' },
-      { name: 'longest hold of the page by a log of 5 MB', value: await holdByLog(page), limit: 300, unit: 'ms' },
+      {
+        name: 'longest hold of the page by a log of 5 MB',
+        value: await holdByLog(page, folder),
+        limit: 300,
+        unit: 'ms',
+      },
     ]
   } finally {
     database.close()

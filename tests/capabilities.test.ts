@@ -104,12 +104,12 @@ chatJourney(
     await answered(page, '定好了')
 
     // A delivery takes the panel away, but not the editor.
-    await say(page, '写一个文件')
     await button(page, '编辑每日提醒').click()
     const editor = dialog(page, '编辑定时任务')
     await editor.getByRole('textbox', { name: '任务名称' }).fill('喝水')
     expect(await editor.getByRole('combobox', { name: '执行数字伙伴' }).isDisabled()).toBe(true)
-    await page.getByText('值守任务', { exact: false }).first().waitFor({ state: 'detached' })
+    await page.evaluate(`aiApi.getSessions().then(([{ id }]) => aiApi.sendMessage(id, '写一个文件'))`)
+    await page.getByText('值守任务').first().waitFor({ state: 'detached' })
     await button(page, '保存任务').click()
     await page.getByRole('tab', { name: '能力' }).click()
     await card(page, '值守任务').getByRole('img', { name: '喝水' }).waitFor()

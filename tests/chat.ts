@@ -61,6 +61,7 @@ export const conversation = (page: Page) => page.getByRole('region', { name: '�
 export async function answered(page: Page, text: string | RegExp) {
   await conversation(page).getByText(text).last().waitFor()
   await button(page, '发送').waitFor()
+  await page.locator('[aria-busy] > .markdown-content').first().waitFor({ state: 'detached' })
 }
 
 /** The one above the conversation; another stands beside the composer. */

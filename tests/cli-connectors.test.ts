@@ -25,7 +25,7 @@ async function createMachine(): Promise<Machine> {
 
 async function feishuRow(page: Page) {
   await button(page, '更多功能').click()
-  await button(page, '连接器').click()
+  await page.getByRole('dialog').getByRole('button', { name: '连接器', exact: true }).click()
   return page.getByText('飞书', { exact: true }).locator('..')
 }
 

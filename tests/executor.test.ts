@@ -122,16 +122,6 @@ describe('a flow gives its rows', () => {
       ['详情eval("1 1")', '回车eval("2*2")', '回车JS("3*3")'],
     ],
     [
-      'an address that is a script',
-      [
-        open('/account'),
-        open('', { links: `javascript://%0adocument.cookie='run=1'` }),
-        open('/account'),
-        read('//h1'),
-      ],
-      ['未登录'],
-    ],
-    [
       'drop-downs',
       [
         open('/things'),

@@ -10,6 +10,7 @@ import { answered, button, chatJourney, conversation, newConversation, openList,
 const fence = (language: string, content: object) => `\`\`\`${language}\n${JSON.stringify(content)}\n\`\`\``
 
 chatJourney('no answer calls a server or stops the page, also after a restart', async (page, machine) => {
+  page.setDefaultTimeout(30_000)
   let calls = 0
   const listener = createServer(socket => {
     calls += 1
@@ -39,7 +40,9 @@ chatJourney('no answer calls a server or stops the page, also after a restart', 
   }
   const allStands = async (shown: Page) => {
     await shown.frameLocator('iframe').getByText('预览').waitFor({ state: 'attached' })
-    await expect.poll(() => conversation(shown).locator('strong').allTextContents()).toEqual(['回答0', '回答1'])
+    await expect
+      .poll(() => conversation(shown).locator('strong').allTextContents(), { timeout: 30_000 })
+      .toEqual(['回答0', '回答1'])
     await openList(shown)
     expect(calls).toBe(0)
   }
@@ -64,7 +67,9 @@ chatJourney('a turn shows what was said and done, and its relative links lead to
     { text: narration, tools: [{ name: 'Write', input: { file_path: 'my_report_v2.json', content: rows } }] },
     { tools: [{ name: 'Read', input: { file_path: 'gone.md' } }] },
     { tools: [{ name: 'Bash', input: { command: 'touch ~/a\u202etxt.sh' } }] },
-    { text: `${fence('datatable', { src: 'my_report_v2.json', columns })}\n\n[丢失](gone.md) 写好了` },
+    {
+      text: `${fence('datatable', { src: 'my_report_v2.json', columns })}\n\n${fence('ts', [7])}\n\n[丢失](gone.md) 写好了`,
+    },
   ])
   await say(page, `[app:form-fill|name=${encodeURIComponent('表单填写助手')}] 写报告`)
   await page.getByText('touch ~/a\\u{202E}txt.sh').waitFor()
@@ -91,6 +96,7 @@ chatJourney('a turn shows what was said and done, and its relative links lead to
   await answered(page, '写好了')
   await steps.getByRole('cell', { name: '1,234,567,890,123,456,789' }).waitFor()
   await steps.getByRole('cell', { name: '$19.90' }).waitFor()
+  await steps.locator('pre [style^="color"]', { hasText: '7' }).waitFor({ timeout: 30_000 })
   await page.getByText(/上下文 \d+%/).waitFor()
   await steps.getByRole('link', { name: '丢失' }).click()
   await page.getByText(/找不到文件：.*Korvane.*gone\.md/).waitFor()

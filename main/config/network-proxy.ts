@@ -1,5 +1,7 @@
 import type { NetworkProxySettings } from '../../common/config/stored-config'
+import { log } from '../logging/product-log'
 import { textOrNull } from '../store/stored-values'
+import { openText, sealText } from './credentials/sealed-text'
 import { changeStoredConfig, loadStoredConfig } from './stored-config'
 
 /** Each address with the variable that programs read it from; some know only the lower-case spelling. */
@@ -9,14 +11,28 @@ const ADDRESSES = [
   ['noProxy', 'NO_PROXY'],
 ] as const
 
-export const getNetworkProxySettings = (): NetworkProxySettings | undefined => loadStoredConfig()?.networkProxy
+export function getNetworkProxySettings(): NetworkProxySettings | undefined {
+  const stored = loadStoredConfig()?.networkProxy
+  if (!stored) return undefined
+  const settings: NetworkProxySettings = { enabled: stored.enabled }
+  for (const [address] of ADDRESSES) {
+    const text = stored[address]
+    try {
+      if (text) settings[address] = openText(text)
+    } catch (error) {
+      log.warn('A proxy address was sealed on another machine and has to be entered again.', error)
+    }
+  }
+  return settings
+}
 
 /** Blank addresses are dropped. Settings that are off and hold no address are removed. */
 export function setNetworkProxySettings(settings: NetworkProxySettings): void {
   const normalized: NetworkProxySettings = { enabled: Boolean(settings.enabled) }
   for (const [address] of ADDRESSES) {
     const text = textOrNull(settings[address])
-    if (text) normalized[address] = text
+    // A password stands before the "@".
+    if (text) normalized[address] = text.includes('@') ? sealText(text) : text
   }
   const isEmpty = !normalized.enabled && Object.keys(normalized).length === 1
   changeStoredConfig(config => {

@@ -14,13 +14,23 @@ export interface KnowledgeIndexRecord {
   updatedAt: number
 }
 
+/** As JSON texts of a few entries each. Thousands of objects in one message would hold up the thread that gets it. */
+export type Batches<Entry> = readonly (string & { entry?: Entry })[]
+
+const ENTRIES_IN_BATCH = 100
+
+const toBatches = <Entry>(entries: readonly Entry[]): Batches<Entry> =>
+  Array.from({ length: Math.ceil(entries.length / ENTRIES_IN_BATCH) }, (_, number) =>
+    JSON.stringify(entries.slice(number * ENTRIES_IN_BATCH, (number + 1) * ENTRIES_IN_BATCH)),
+  )
+
 const timeOf = (iso: string): number => Date.parse(iso) || Date.now()
 
 /** What the database should say of a knowledge base. */
 export function listKnowledgeIndexRecords(
   root: string,
   workspaceId: string,
-): { files: KnowledgeFile[]; records: KnowledgeIndexRecord[] } {
+): { files: Batches<KnowledgeFile>; records: Batches<KnowledgeIndexRecord> } {
   const { files, rawFiles, wikiFiles, sources, legacyGroups } = scanKnowledgeFiles(root)
   const taken = new Set<string>()
   // The key drops every Chinese character, so most names have the same one.
@@ -55,5 +65,5 @@ export function listKnowledgeIndexRecords(
     ...wikiFiles.toReversed().map(entry => fileRecord('wiki', entry)),
     ...[...sources.toReversed(), ...legacyGroups.map(({ summary }) => summary)].map(sourceRecord),
   ]
-  return { files, records }
+  return { files: toBatches(files), records: toBatches(records) }
 }

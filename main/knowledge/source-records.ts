@@ -50,7 +50,8 @@ export function readKnowledgeManifestRecord(root: string, path = RELATIVE_PATHS.
     // It lists no source, so nothing is found in it and nobody writes it back.
   }
   const manifest = isRecord(stored) ? stored : {}
-  const templateSlug = /^knowledge\/manifests\/templates\/([^/]+)\//.exec(path)?.[1]
+  // The export of a hired partner holds its template's folders inside its own.
+  const templateSlug = /^knowledge\/manifests\/templates\/((?:[^/]+\/templates\/)*[^/]+)\//.exec(path)?.[1]
   return { manifestPath, manifestRelativePath: path, manifest, sources: recordsOf(manifest.sources), templateSlug }
 }
 

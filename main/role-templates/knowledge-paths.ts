@@ -20,24 +20,26 @@ export const isKnowledgeManifest = ({ relativePath }: ListedFile): boolean =>
 
 /** The content of a knowledge file, without the paths that lead out of the knowledge. */
 export async function readPortableKnowledge(file: ListedFile): Promise<Buffer> {
+  const manifest = isKnowledgeManifest(file) && (await readPortableManifest(file))
+  if (manifest) return Buffer.from(`${JSON.stringify(manifest, null, 2)}\n`)
   const content = await readFile(file.sourcePath)
-  if (isKnowledgeManifest(file)) return withPortableRecords(content)
   return /^raw\/.*\.md$/.test(file.relativePath) ? withPortableHead(content) : content
 }
 
-function withPortableRecords(content: Buffer): Buffer {
+/** Nothing for a damaged one, in which the knowledge base finds no source either. */
+export async function readPortableManifest(file: ListedFile): Promise<Record<string, unknown> | undefined> {
+  const text = await readFile(file.sourcePath, 'utf8')
   let manifest: unknown
   try {
-    manifest = safeJsonParse(content.toString())
+    manifest = safeJsonParse(text)
   } catch {
-    // The knowledge base finds no source in it either.
-    return content
+    return undefined
   }
-  if (!isRecord(manifest)) return content
+  if (!isRecord(manifest)) return undefined
   for (const record of [manifest.sources, manifest.pages].flat().filter(isRecord)) {
     for (const field of PATH_FIELDS) if (field in record && !isOwnPath(record[field])) record[field] = ''
   }
-  return Buffer.from(`${JSON.stringify(manifest, null, 2)}\n`)
+  return manifest
 }
 
 function withPortableHead(content: Buffer): Buffer {

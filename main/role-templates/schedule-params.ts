@@ -1,5 +1,5 @@
 import { isRecord } from '../../common/is-record'
-import { toRecord } from './role-profile'
+import { isPassword, variablesOf } from '../apps/schemas/password-values'
 
 type Params = Record<string, unknown>
 
@@ -44,13 +44,3 @@ export function withPasswordsOf(earlier: Params, params: Params): Params {
 }
 
 const secretOf = ({ value, defaultValue }: Params) => value || defaultValue
-
-const recordsOf = (list: unknown): Params[] => (Array.isArray(list) ? list.filter(isRecord) : [])
-
-const variablesOf = (params: Params): Params[] => recordsOf(params.globalParams)
-
-/** Older run parameters keep the settings of their variables in a list of its own. */
-const isPassword = ({ id, inputConfig }: Params, { appInputConfigs }: Params): boolean =>
-  [toRecord(inputConfig), ...recordsOf(appInputConfigs).filter(({ varId }) => varId === id)].some(
-    ({ controlType }) => controlType === 'password',
-  )

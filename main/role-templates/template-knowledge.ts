@@ -2,13 +2,14 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import { chineseOrder } from '../digital-humans/skill-assets'
-import { isIndexOrLog } from '../knowledge/base/layout'
+import { isIndexOrLog, RELATIVE_PATHS } from '../knowledge/base/layout'
 import { callKnowledgeThread, inKnowledgeLine } from '../knowledge/knowledge-base'
 import { readKnowledgeManifestRecord } from '../knowledge/source-records'
 import { writeFileAtomic } from '../store/atomic-write'
 import { byRelativePath, copyWithFolders, type ListedFile, toRelativeFileList } from './folders'
-import { isKnowledgeManifest, readPortableKnowledge } from './knowledge-paths'
+import { isKnowledgeManifest, readPortableKnowledge, readPortableManifest } from './knowledge-paths'
 import { parseNamedJson } from './package-reader'
+import { takeOverDocuments } from './packaged-documents'
 import { templateSlugOf } from './role-install'
 import { toRecord } from './role-profile'
 import type { LoadedTemplate } from './template-loader'
@@ -57,31 +58,45 @@ async function writeKnowledgeManifest(root: string, documents: string[], { roleP
 async function importCompiledKnowledgeFiles(root: string, template: LoadedTemplate): Promise<string[]> {
   if (template.compiledKnowledgeFiles.length === 0) return []
   const slug = templateSlugOf(template.templateRef)
-  // An exported knowledge base brings its own index page and log, which would be listed and found like documents.
+  // An exported knowledge base brings its own indexes, which would be listed like documents and outlive them.
   const isExported = template.compiledKnowledgeFiles.some(isKnowledgeManifest)
-  const files = template.compiledKnowledgeFiles.flatMap(file => {
-    if (isExported && isGeneratedPage(file)) return []
+  const packaged = template.compiledKnowledgeFiles.flatMap(file => {
+    const path = pathInKnowledge(file)
+    if (isExported && (isIndexOrLog(path) || path === RELATIVE_PATHS.searchIndex)) return []
     const [folder = '', ...rest] = file.relativePath.split('/')
     if (!COMPILED_FOLDERS.includes(folder) || rest.length === 0) return []
-    return { ...file, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
+    return { ...file, path, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
   })
+  const manifestFile = packaged.find(({ path }) => path === RELATIVE_PATHS.manifest)
+  const { documents, named, leftOut, manifest } = takeOverDocuments(
+    (manifestFile && (await readPortableManifest(manifestFile))) ?? {},
+    new Map(packaged.map(({ path, target }) => [path, target])),
+  )
+  const files = packaged.filter(({ path }) => !leftOut.has(path))
   for (const file of files) {
     const target = join(root, file.target)
-    if (isKnowledgeManifest(file)) await writeWithFolders(target, await readPortableKnowledge(file))
+    if (file === manifestFile) await writeWithFolders(target, `${JSON.stringify(manifest, null, 2)}\n`)
+    else if (isKnowledgeManifest(file)) await writeWithFolders(target, await readPortableKnowledge(file))
     else await copyWithFolders(file.sourcePath, target)
   }
-  const texts = files.filter(({ relativePath }) => /^raw\/.*\.(?:md|txt)$/i.test(relativePath))
+  const texts = files.filter(
+    ({ path, relativePath }) => !named.has(path) && /^raw\/.*\.(?:md|txt)$/i.test(relativePath),
+  )
   // In the export of a hired partner, the other raw files are the copies that were made of these.
   const originals = texts.filter(({ relativePath }) => relativePath.startsWith('raw/templates/'))
   for (const { target } of originals.length > 0 ? originals : texts) {
-    const source = { sourcePath: target, topic: template.manifest.name, title: posix.parse(target).name }
-    await callKnowledgeThread('ingestKnowledgeSource', root, source)
+    documents.push({ sourcePath: target, title: posix.parse(target).name })
+  }
+  for (const document of documents) {
+    await callKnowledgeThread('ingestKnowledgeSource', root, { ...document, topic: template.manifest.name })
   }
   await callKnowledgeThread('repairKnowledgeBase', root)
   return files.map(({ target }) => target).sort(chineseOrder.compare)
 }
 
-const isGeneratedPage = ({ relativePath }: ListedFile): boolean => isIndexOrLog(`knowledge/${relativePath}`)
+const pathInKnowledge = ({ relativePath }: ListedFile): string => `knowledge/${relativePath}`
+
+const isGeneratedPage = (file: ListedFile): boolean => isIndexOrLog(pathInKnowledge(file))
 
 async function writeWithFolders(path: string, content: string | Buffer): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
@@ -93,8 +108,9 @@ export async function listCompiledKnowledgeFiles(root: string): Promise<ListedFi
   const files: ListedFile[] = []
   for (const folder of COMPILED_FOLDERS) {
     for (const { sourcePath, relativePath } of await toRelativeFileList(join(root, 'knowledge', folder))) {
-      // The search index is written at any time, beside its file.
-      if (!relativePath.endsWith('.tmp')) files.push({ sourcePath, relativePath: `${folder}/${relativePath}` })
+      const file = { sourcePath, relativePath: `${folder}/${relativePath}` }
+      // The search index is written at any time, beside its file. The log still names documents that were deleted.
+      if (!relativePath.endsWith('.tmp') && pathInKnowledge(file) !== RELATIVE_PATHS.log) files.push(file)
     }
   }
   const hasContent = files.some(file => !file.relativePath.startsWith('manifests/') && !isGeneratedPage(file))

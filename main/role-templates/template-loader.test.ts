@@ -59,6 +59,8 @@ it.each<[string, () => Buffer | Promise<Buffer>]>([
   ]),
   ['zip 包包含不安全路径: a/b', () => zipOfFiles({ a: '', 'a/b': '' })],
   ['zip 包包含不安全路径: a', () => zipOfFiles({ 'a/b': '', a: '' })],
+  ['不安全路径: resources/docs/a/b', () => zipOfFiles({ 'resources/docs/a': '', 'resources/docs/a/b': '' })],
+  ['不安全路径: resources/docs/a', () => zipOfFiles({ 'resources/docs/a/b': '', 'resources/docs/a': '' })],
   ['zip 包解压大小校验失败: a', () => claiming({ a: '11 letters.' }, { 24: 10 })],
   ['zip 包条目过多，最多支持 2000 个文件', () => zipOfFiles(many(2_001))],
   ['超过 256MB 限制', () => claiming({ a: 'x', b: '' }, { 24: 256 * MIB })],
@@ -85,6 +87,7 @@ it.each<[string, () => Buffer | Promise<Buffer>]>([
   ],
 ])('refuses an archive with %j and leaves everything as it was', async (complaint, pack) => {
   const templatePath = fixture.writeArchive(await pack())
+  await expect(fixture.roles.inspectLocalTemplate(templatePath)).rejects.toThrow(complaint)
   await expect(fixture.roles.instantiateLocalTemplate({ wkpCode: 'W1', templatePath })).rejects.toThrow(complaint)
   expect([fixture.leftovers(), fixture.countRevisions()]).toEqual([[], 0])
 })

@@ -1,12 +1,15 @@
 import { stat } from 'node:fs/promises'
-import { join, parse, resolve } from 'node:path'
+import { join, parse, resolve, sep } from 'node:path'
 import type { DigitalHumanTemplateSummary } from '../../common/digital-humans/role-template'
-import { type ListedFile, listFolder, makeTemporaryFolder, removeFolder } from './folders'
-import { isZipPath, toText } from './naming'
+import { byRelativePath, type ListedFile, listFolder, makeTemporaryFolder, removeFolder } from './folders'
+import { assertSafeRelativePath, isZipPath, toText } from './naming'
 import { MANIFEST_FILE, type PackagedAgent, PackageReader } from './package-reader'
 import { normalizeRoleProfile } from './role-profile'
 import { extractZipArchive, UnpackAllowance } from './zip-extract'
 import { ZIP_MAX_SKILL_ENTRIES, ZIP_MAX_TEMPLATE_ENTRIES } from './zip-format'
+
+/** Most of a package, which lies at the top of its archive or in one folder. An inspection needs only their names. */
+const isDocument = (name: string): boolean => /^(?:[^/]+\/)?resources\/(?:docs|knowledge)\//.test(name)
 
 export interface TemplateSkill {
   slug: string
@@ -35,7 +38,7 @@ export interface TemplateOrigin {
 }
 
 export async function inspectLocalTemplate(templatePath: string): Promise<DigitalHumanTemplateSummary> {
-  const template = await loadTemplate(templatePath)
+  const template = await loadTemplate(templatePath, {}, isDocument)
   await template.cleanup()
   const { sourcePath, templateRef, manifest, roleProfile, apps, schedules } = template
   return {
@@ -54,8 +57,12 @@ export async function inspectLocalTemplate(templatePath: string): Promise<Digita
   }
 }
 
-/** Takes a folder or a zip file. A failure leaves no temporary folder. */
-export async function loadTemplate(templatePath: string, origin: TemplateOrigin = {}): Promise<LoadedTemplate> {
+/** Takes a folder or a zip file. A failure leaves no temporary folder. What stays packed is listed, but not there. */
+export async function loadTemplate(
+  templatePath: string,
+  origin: TemplateOrigin = {},
+  staysPacked?: (name: string) => boolean,
+): Promise<LoadedTemplate> {
   const stats = toText(templatePath) && (await stat(templatePath).catch(() => undefined))
   if (!stats) throw new Error(`本地职业模板不存在: ${templatePath}`)
   const sourcePath = resolve(templatePath)
@@ -67,23 +74,35 @@ export async function loadTemplate(templatePath: string, origin: TemplateOrigin 
     for (const folder of folders) await removeFolder(folder)
   }
   const skillAllowance = new UnpackAllowance()
+  const packedPaths: string[] = []
   async function unpack(kind: 'template' | 'skill', archivePath: string): Promise<string> {
     const name = parse(archivePath).name.replace(/[^A-Za-z0-9._-]+/g, '-')
     const folder = await makeTemporaryFolder(`korvane-dh-${kind}-${name.slice(0, 48) || kind}-`)
     folders.push(folder)
     if (kind === 'skill') await extractZipArchive(archivePath, folder, ZIP_MAX_SKILL_ENTRIES, skillAllowance)
-    else await extractZipArchive(archivePath, folder, ZIP_MAX_TEMPLATE_ENTRIES)
+    else {
+      const names = await extractZipArchive(archivePath, folder, ZIP_MAX_TEMPLATE_ENTRIES, undefined, staysPacked)
+      packedPaths.push(...names.map(name => join(folder, name)))
+    }
     return folder
   }
 
   try {
-    const reader = isArchive ? await findPackage(await unpack('template', sourcePath)) : new PackageReader(sourcePath)
+    const root = isArchive ? await findPackage(await unpack('template', sourcePath)) : sourcePath
+    const reader = new PackageReader(root)
+    async function listDocuments(folder: string): Promise<ListedFile[]> {
+      const start = join(root, folder) + sep
+      const packed = packedPaths
+        .filter(path => path.startsWith(start))
+        .map(path => ({ sourcePath: path, relativePath: assertSafeRelativePath(path.slice(start.length)) }))
+      return [...(await reader.listFiles(folder)), ...packed].sort(byRelativePath)
+    }
     const manifest = await reader.readManifest()
     const apps = await reader.readApps()
     const agents = await reader.readAgents()
     const schedules = await reader.readSchedules()
-    const knowledgeFiles = await reader.listFiles('resources/docs')
-    const compiledKnowledgeFiles = await reader.listFiles('resources/knowledge')
+    const knowledgeFiles = await listDocuments('resources/docs')
+    const compiledKnowledgeFiles = await listDocuments('resources/knowledge')
     const skills: TemplateSkill[] = []
     for (const skill of await reader.listSkills()) {
       const sourceDir = skill.isArchive ? await unpack('skill', skill.path) : skill.path
@@ -118,13 +137,13 @@ export async function loadTemplate(templatePath: string, origin: TemplateOrigin 
 }
 
 /** People pack the files of a template, or the folder that holds them. */
-async function findPackage(folder: string): Promise<PackageReader> {
+async function findPackage(folder: string): Promise<string> {
   const top = new PackageReader(folder)
-  if (await top.hasFile(MANIFEST_FILE)) return top
-  const found: PackageReader[] = []
+  if (await top.hasFile(MANIFEST_FILE)) return folder
+  const found: string[] = []
   for (const { name } of await listFolder(folder)) {
     const isPackage = !name.startsWith('__MACOSX') && (await top.hasFile(`${name}/${MANIFEST_FILE}`))
-    if (isPackage) found.push(new PackageReader(join(folder, name)))
+    if (isPackage) found.push(join(folder, name))
   }
   const [only, another] = found
   if (only && !another) return only

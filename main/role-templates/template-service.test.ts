@@ -167,6 +167,39 @@ it('exports a partner without its passwords and paths, into a package that anoth
   )
 })
 
+it('hands on each document once, from partner to partner, and no trace of a deleted one', async () => {
+  const { roles, service, knowledge, write } = fixture
+  const texts = {
+    '价目.txt': `${'这一行只是用来凑数。\n'.repeat(20)}蓝莓礼盒每盒八十八元。`,
+    '裁员名单.txt': '这份名单不能外传。'.repeat(9),
+  }
+  const desk = write('desk', texts)
+  const paths = Object.keys(texts).map(name => join(desk, name))
+  const sourcesOf = async (code: string) => (await knowledge.listKnowledgeFiles(code)).sources
+  await roles.saveAppScope({ wkpCode: 'W1', appIds: [] })
+  await knowledge.importKnowledgeFiles('W1', paths, { labels: ['零售'] })
+  const { id: docId } = await knowledge.createKnowledgeDocument('W1', { title: '班车' })
+  await knowledge.syncKnowledgeDocument('W1', docId, { contentMarkdown: '七点发车' })
+  const handOn = async (from: string, to: string) => {
+    const { outputPath } = await roles.exportTempTemplate({ wkpCode: from })
+    for (const _ of [1, 2]) await roles.instantiateLocalTemplate({ wkpCode: to, templatePath: outputPath })
+    return readFileSync(outputPath)
+  }
+
+  await handOn('W1', 'W2')
+  for (const { id } of await sourcesOf('W1')) await knowledge.deleteKnowledgeSource('W1', id)
+  expect(await sourcesOf('W2')).toHaveLength(3)
+  await knowledge.deleteKnowledgeSource(
+    'W2',
+    (await sourcesOf('W2')).find(({ title }) => title === '裁员名单')?.id ?? '',
+  )
+  expect((await handOn('W2', 'W1')).toString()).not.toContain('名单')
+  expect(await sourcesOf('W1')).toMatchObject([{ title: '价目', labels: ['零售'] }, { title: '班车' }])
+  expect((await answerKnowledgeQuery(service.getWorkspacePath('W1'), { question: '蓝莓礼盒' })).citations).toHaveLength(
+    1,
+  )
+})
+
 it('refuses an export that no import would take, and leaves the earlier file whole', async () => {
   const { roles, service, write } = fixture
   await hire({ ...smallestPackage(), 'resources/docs/film.mp4': '' })

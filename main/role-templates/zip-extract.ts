@@ -40,19 +40,22 @@ export class UnpackAllowance {
 
 /**
  * Unpacks a stranger's archive into a new, empty folder. Only plain files and folders are ever made there, so a name
- * without ".." can't lead outside. After a failure the caller removes the folder.
+ * without ".." can't lead outside. After a failure the caller removes the folder. Files for which `staysPacked`
+ * holds are checked like the others, but not written: their names are the answer.
  */
 export async function extractZipArchive(
   archivePath: string,
   folder: string,
   maxEntries: number,
   allowance = new UnpackAllowance(),
-): Promise<void> {
+  staysPacked?: (name: string) => boolean,
+): Promise<string[]> {
   // Deflating makes random data a little longer.
   const largestArchive = ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES * 1.01 + maxEntries * HEADER_BYTES
   if ((await stat(archivePath)).size > largestArchive) throw tooLarge()
   const archive = await readFile(archivePath)
   const folders = new Set<string>()
+  const unwritten = new Set<string>()
   const pause = timeSlices()
   let packedBytes = 0
   for (const entry of readZipEntries(archive, maxEntries)) {
@@ -71,17 +74,21 @@ export async function extractZipArchive(
     try {
       for (const inner of foldersOnTheWay(name).filter(inner => !folders.has(inner))) {
         allowance.takeEntry()
+        if (unwritten.has(inner)) throw unsafeEntryName(entry.name)
         mkdirSync(join(folder, inner), { recursive: true })
         folders.add(inner)
       }
       if (!content) continue
       allowance.takeEntry()
-      if (content.length < LARGE_FILE_BYTES) writeFileSync(join(folder, name), content)
+      if (folders.has(name)) throw unsafeEntryName(entry.name)
+      if (staysPacked?.(name)) unwritten.add(name)
+      else if (content.length < LARGE_FILE_BYTES) writeFileSync(join(folder, name), content)
       else await writeFile(join(folder, name), content)
     } catch (error) {
       throw NAME_FAULTS.includes((error as NodeJS.ErrnoException).code) ? unsafeEntryName(entry.name) : error
     }
   }
+  return [...unwritten]
 }
 
 async function readContent(archive: Buffer, entry: ZipEntryRecord): Promise<Buffer> {

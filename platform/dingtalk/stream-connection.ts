@@ -6,9 +6,11 @@ import { z } from 'zod'
 export const ROBOT_MESSAGE_TOPIC = '/v1.0/im/bot/messages/get'
 
 const CONNECT_TIMEOUT_MS = 15_000
-const FIRST_RETRY_MS = 1_000
+export const FIRST_RETRY_MS = 1_000
 const LONGEST_RETRY_MS = 60_000
 const MAX_FRAME_BYTES = 1024 * 1024
+
+export const longerRetry = (waitMs: number): number => Math.min(waitMs * 2, LONGEST_RETRY_MS)
 
 const Ticket = z.object({ endpoint: z.url({ protocol: /^wss?$/ }), ticket: z.string() })
 const Frame = z.object({
@@ -115,7 +117,7 @@ export class StreamConnection {
 
   private async reconnect(): Promise<void> {
     const { signal } = this.ending
-    for (let wait = FIRST_RETRY_MS; !signal.aborted; wait = Math.min(wait * 2, LONGEST_RETRY_MS)) {
+    for (let wait = FIRST_RETRY_MS; !signal.aborted; wait = longerRetry(wait)) {
       try {
         await pause(wait, undefined, { signal })
         return await this.connect()

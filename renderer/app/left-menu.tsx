@@ -9,7 +9,7 @@ import {
   RunLog,
   ScheduledTaskPage,
   SkillMarket,
-} from '../market'
+} from '../market/pages'
 import { WorkspaceSessionHome } from '../partners'
 import { Person } from './person/person'
 import type { RouteEntry } from './route-entry'

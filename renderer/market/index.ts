@@ -1,4 +1,4 @@
-// This file is loaded with the first page. Whatever is large or has a library behind it comes by `import()`.
+// What the chat and partner pages use of the markets. Whatever is large or has a library behind it comes by `import()`.
 import { lazyDialog, lazyView } from './lazy-view'
 
 export { getDigitalHumanLoadingProgressPercent, type TemplateStats } from './discover/install-progress'
@@ -25,17 +25,6 @@ export const AppRunParams = lazyDialog(async () => (await import('./run-params/a
 export const DigitalHumanInstallPanel = lazyView(
   async () => (await import('./discover/install-panel')).DigitalHumanInstallPanel,
 )
-
-export const Discover = lazyView(async () => (await import('./discover/discover')).Discover)
-export const DigitalHumanShop = lazyView(async () => (await import('./discover/partner-market')).DigitalHumanShop)
-export const AppShop = lazyView(async () => (await import('./apps/app-shop')).AppShop)
-export const SkillMarket = lazyView(async () => (await import('./skills/skill-market')).SkillMarket)
-export const AppManage = lazyView(async () => (await import('./apps/app-manage')).AppManage)
-export const ScheduledTaskPage = lazyView(
-  async () => (await import('./schedules/scheduled-task-page')).ScheduledTaskPage,
-)
-export const RunLog = lazyView(async () => (await import('./run-log/run-log')).RunLog)
 export const RunnableAgentRunModal = lazyDialog(
   async () => (await import('./agents/run-agent-dialog')).RunnableAgentRunModal,
 )
-export { AgentLibraryPage } from './agents/lazy-agent-library'

@@ -180,7 +180,7 @@ const source = (slug, name, fields) => ({ config: { slug, name, type: 'mcp', ena
 const authorize = (name, fields) =>
   chat({ sources: [source('s', name, fields)] }, async page => {
     await button('更多功能')(page)
-    await page.getByRole('button', { name: '连接器' }).click()
+    await page.getByRole('dialog').getByRole('button', { name: '连接器' }).click()
     await page.getByRole('button', { name }).click()
     await page.getByRole('dialog', { name: `连接 ${name}` }).waitFor()
   })
@@ -196,6 +196,7 @@ const permission = {
 /** With the tabs of these kinds open, the last one in front. */
 const previews = (kinds, then = async () => {}) =>
   chat({ files: FILES }, async page => {
+    await page.getByRole('tab', { name: '产物' }).click()
     for (const kind of kinds) {
       if (kind !== kinds[0]) await button('产物列表')(page)
       await page.getByRole('button', { name: /^展开更多/ }).click()
@@ -235,6 +236,10 @@ const CAPABILITIES = {
     'playwright:run-auth': { status: 'success', message: '浏览器已打开，请完成登录授权' },
   },
   replies: {
+    '/api/skill-market/skills': success({
+      data: SKILL_NAMES.map((nameCn, id) => ({ id, nameCn, name: `s${id * 4}`, version: '1.0.0' })),
+      totalCount: SKILL_NAMES.length,
+    }),
     '/app/info': success({ runParams: JSON.stringify({ globalParams: [input('门店', '徐汇店'), input('日期', '')] }) }),
     '/app/list': success({ data: ['网页巡检', LONG].map(name => ({ code: name, name })), totalCount: 2 }),
   },
@@ -284,7 +289,7 @@ export const CHAT_STATES = {
     })
     await page.getByRole('region', { name: '对话内容' }).dispatchEvent('dragenter', { dataTransfer })
   }),
-  'chat-files': chat({ files: FILES }, page => page.getByRole('list', { name: '产物' }).waitFor()),
+  'chat-files': chat({ files: FILES }, page => page.getByRole('tab', { name: '产物' }).click()),
   ...Object.fromEntries(Object.keys(FILES).map(kind => [`chat-preview-${kind}`, previews([kind])])),
   'chat-preview-fullscreen': previews(['pdf', 'image', 'markdown'], button('全屏显示')),
   'chat-sidebar-closed': chat({}, button('右侧栏')),

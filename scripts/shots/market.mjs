@@ -80,6 +80,7 @@ const REPLIES = {
 /** Runs in the page. */
 function installAgents(list) {
   window.runnableAgentApi = { listAgents: async () => list, onChanged: () => () => {} }
+  window.workspaceSessionApi = { get: async () => ({}), findSessionWorkspace: async () => null }
 }
 
 /** A page by its address, and then a press on each of the named buttons. */

@@ -49,7 +49,7 @@ function search(input: KnowledgeQueryInput, findIndex: () => PagedIndex | undefi
     const chunks = passingChunks(page, filters)
     totalChunks += page.chunks.length
     filteredChunks += chunks.length
-    for (const scored of scorer.score(page, chunks)) {
+    for (const scored of scorer.score(page, chunks, best[limit - 1]?.score ?? 0)) {
       if (scored.score <= (best[limit - 1]?.score ?? 0)) continue
       best.splice(best.findLastIndex(({ score }) => score >= scored.score) + 1, 0, scored)
       best.splice(limit)

@@ -34,6 +34,9 @@ export function queryTokens(question: string): string[] {
 
 const slotOf = (first: number, second: number): number => (first * 733 + second) & (TABLE_SIZE - 1)
 
+/** The slot of a longer beginning, from that of the one before. */
+const nextSlot = (slot: number, unit = 0): number => (slot * 31 + unit) & (TABLE_SIZE - 1)
+
 /** Two code units as one number. */
 const pairOf = (first = 0, second = 0): number => first | (second << 16)
 
@@ -57,6 +60,10 @@ class TokenCounter {
   /** By their first two characters. The flags are apart, so that the pass reads nothing but a few kilobytes. */
   private readonly isUsed = new Uint8Array(TABLE_SIZE)
   private readonly slots = new Array<CountedToken | undefined>(TABLE_SIZE).fill(undefined)
+  /** What the tokens of two, three and more units are worth in a chunk's text, by the slot of up to four units. */
+  private readonly worthOfTwo = new Uint32Array(TABLE_SIZE)
+  private readonly worthOfThree = new Uint32Array(TABLE_SIZE)
+  private readonly worthOfMore = new Uint32Array(TABLE_SIZE)
   /** Places count on from text to text, so that nothing has to be reset. */
   private offset = 0
   private units = new Uint16Array(0)
@@ -72,7 +79,29 @@ class TokenCounter {
       const [head, tail, next] = [pairOf(a, b), pairOf(c, d), this.slots[slot]]
       this.isUsed[slot] = 1
       this.slots[slot] = { text, head, tail, tailMask, length, isFirst: index === 0, lastEnd: 0, next }
+      const [table, place] =
+        length === 2
+          ? [this.worthOfTwo, slot]
+          : length === 3
+            ? [this.worthOfThree, nextSlot(slot, c)]
+            : [this.worthOfMore, nextSlot(nextSlot(slot, c), d)]
+      table[place] = (table[place] ?? 0) + 1 + (index === 0 ? POINTS.phraseInText : 0)
     }
+  }
+
+  /** Never less than the points of a chunk's text, and seldom much more. It compares nothing, so it is far quicker. */
+  mostPoints(text: string): number {
+    const found = this.findCandidates(text)
+    const { units, candidates, worthOfTwo, worthOfThree, worthOfMore } = this
+    let points = 0
+    for (let number = 0; number < found; number++) {
+      const place = candidates[number] ?? 0
+      const two = slotOf(units[place] ?? 0, units[place + 1] ?? 0)
+      const three = nextSlot(two, units[place + 2])
+      points +=
+        (worthOfTwo[two] ?? 0) + (worthOfThree[three] ?? 0) + (worthOfMore[nextSlot(three, units[place + 3])] ?? 0)
+    }
+    return points
   }
 
   count(text: string): number {
@@ -108,9 +137,12 @@ class TokenCounter {
     this.bytes.write(text, 'utf16le')
     const { isUsed, units, candidates } = this
     let found = 0
-    for (let place = 0; place + 1 < length; place++) {
-      candidates[found] = place
-      found += isUsed[slotOf(units[place] ?? 0, units[place + 1] ?? 0)] ?? 0
+    let unit = units[0] ?? 0
+    for (let place = 1; place < length; place++) {
+      const next = units[place] ?? 0
+      candidates[found] = place - 1
+      found += isUsed[slotOf(unit, next)] ?? 0
+      unit = next
     }
     return found
   }
@@ -145,8 +177,11 @@ export class Scorer {
     this.counter = new TokenCounter(this.tokens)
   }
 
-  /** The chunks have passed the filters. What is the same for a whole page or section is counted once. */
-  score(page: IndexedPage, chunks: readonly PageChunk[]): ScoredChunk[] {
+  /**
+   * The chunks have passed the filters; those that can't get more points than `toBeat` may be left out. What is the
+   * same for a whole page or section is counted once.
+   */
+  score(page: IndexedPage, chunks: readonly PageChunk[], toBeat: number): ScoredChunk[] {
     const { counter, phrase, filters } = this
     const matchedLabels = normalizeStringList(this.matching(page.labels, filters.labels))
     const matchedTags = mergeKnowledgeTags(tagsFrom(field => this.matching(page.tags[field], filters.tags[field])))
@@ -161,21 +196,25 @@ export class Scorer {
       (filters.scope ? POINTS.scope : 0)
 
     let section = { headingPath: '', tokenPoints: 0, points: 0 }
-    return chunks.map(chunk => {
+    const scored: ScoredChunk[] = []
+    for (const chunk of chunks) {
       const { headingPath, lowerText } = chunk
       if (headingPath !== section.headingPath) {
         const heading = lower(headingPath)
         const points = heading.includes(phrase) ? POINTS.phraseInHeading : 0
         section = { headingPath, tokenPoints: counter.count(heading) * POINTS.tokenInHeading, points }
       }
+      const shared = pageTokenPoints + section.tokenPoints + pagePoints + section.points
+      if (phrase.length > 1 && shared + counter.mostPoints(lowerText) <= toBeat) continue
       const tokenPoints = pageTokenPoints + section.tokenPoints + counter.count(lowerText)
       // A question of one character is a phrase, but no token.
       const phrases =
         phrase.length > 1 ? counter.firstTokenHits : lowerText.split(phrase, MAX_COUNTED_PHRASES + 1).length - 1
       const phrasePoints = Math.min(phrases, MAX_COUNTED_PHRASES) * POINTS.phraseInText
       const score = tokenPoints + pagePoints + section.points + phrasePoints
-      return { page, chunk, score, tokenPoints, matchedLabels, matchedTags }
-    })
+      scored.push({ page, chunk, score, tokenPoints, matchedLabels, matchedTags })
+    }
+    return scored
   }
 
   /** Those that a filter asks for, then those that the question touches. */

@@ -192,6 +192,16 @@ it('stays silent after a stop, though a retry waited or a connect was under way'
   expect([dingTalk.openings, robot.isConnected, robot.replies]).toEqual([3, false, []])
 })
 
+it('connects by itself once the network is back that was missing at a reload', async () => {
+  const status = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk').status, PATIENCE)
+  dingTalk.outage = 'drops'
+  gateway.notifyChannelConfigChanged()
+  await status().toBe('error')
+  dingTalk.outage = undefined
+  await status().toBe('connected')
+  expect(await write('ann', '你好')).toBe('s1')
+})
+
 it('tells a missing network from a refused secret, and drops the robot of a deleted partner', async () => {
   const state = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk'), PATIENCE)
   robot.refusesSecret = true

@@ -1,6 +1,6 @@
 import type { KnowledgeFileEntry, KnowledgeFilesView, KnowledgeSourceSummary } from '../../../common/knowledge/records'
 import { isoTime } from '../../knowledge/authored-rows'
-import type { KnowledgeIndexRecord } from '../../knowledge/index-records'
+import type { Batches, KnowledgeIndexRecord } from '../../knowledge/index-records'
 import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
 import type { KnowledgeFile } from '../../knowledge/source-files'
 import type { DatabaseRuntime } from '../../store/database-runtime'
@@ -12,6 +12,8 @@ import { knowledgeAssetMimeType } from './knowledge-mime-types'
 import type { KnowledgePartner } from './knowledge-partner'
 
 const ROWS_AT_ONCE = 100
+/** Registering a file takes several statements. */
+const ASSETS_AT_ONCE = 20
 /** The clock that stamps files lags behind ours by up to a tick. */
 const FILE_CLOCK_TICK_MS = 20
 
@@ -37,17 +39,28 @@ export class KnowledgeIndex {
     return inKnowledgeLine(root, async () => {
       const { files, records } = await callKnowledgeThread('listKnowledgeIndexRecords', root, workspaceId)
       const assetIds = await this.registerFiles(root, workspaceId, files)
-      const stored = new Map((await this.readRows(workspaceId)).map(row => [row.id, row]))
+      const { ids, findSame } = this.database.read(connection => ({
+        ids: connection
+          .prepare<[string], string>(
+            `SELECT id FROM workspace_knowledge_assets
+             WHERE workspace_id = ? AND asset_kind IN ('raw', 'wiki', 'source')`,
+          )
+          .pluck()
+          .all(workspaceId),
+        // Title, status and time all follow from the metadata.
+        findSame: connection
+          .prepare('SELECT 1 FROM workspace_knowledge_assets WHERE id = ? AND metadata_json = ? AND file_asset_id IS ?')
+          .pluck(),
+      }))
+      const gone = new Set(ids)
       const changed: IndexRow[] = []
-      await inSlices(records, slice => {
-        for (const row of slice.map(record => toRow(record, assetIds))) {
-          if (!isSame(row, stored.get(row.id))) changed.push(row)
-          stored.delete(row.id)
-        }
+      await forEachIn(records, record => {
+        const row = toRow(record, assetIds)
+        if (!findSame.get(row.id, row.metadata_json, row.file_asset_id)) changed.push(row)
+        gone.delete(row.id)
       })
       await inSlices(changed, rows => this.saveRows(workspaceId, rows))
-      const gone = [...stored.values()].filter(({ asset_kind }) => ['raw', 'wiki', 'source'].includes(asset_kind))
-      await inSlices(gone, rows => this.deleteRows(rows))
+      await inSlices([...gone], ids => this.deleteRows(ids))
     })
   }
 
@@ -78,7 +91,7 @@ export class KnowledgeIndex {
   }
 
   /** The ids of the files' assets, by path. */
-  private async registerFiles(root: string, workspaceId: string, files: readonly KnowledgeFile[]) {
+  private async registerFiles(root: string, workspaceId: string, files: Batches<KnowledgeFile>) {
     const placeOf = (path: string) => `workspaces/${workspaceId}/${path}`
     const assetIds = new Map<string, string>()
     const changed: string[] = []
@@ -88,20 +101,21 @@ export class KnowledgeIndex {
          WHERE storage_area = 'content' AND relative_path = ? AND status = 'available'`,
       ),
     )
-    await inSlices(files, slice => {
-      for (const { path, size, changedAt } of slice) {
-        const asset = find.get(placeOf(path))
-        if (asset?.size === size && changedAt + FILE_CLOCK_TICK_MS < asset.updated_at) assetIds.set(path, asset.id)
-        else if (canBeManaged(path)) changed.push(path)
-      }
+    await forEachIn(files, ({ path, size, changedAt }) => {
+      const asset = find.get(placeOf(path))
+      if (asset?.size === size && changedAt + FILE_CLOCK_TICK_MS < asset.updated_at) assetIds.set(path, asset.id)
+      else if (canBeManaged(path)) changed.push(path)
     })
-    await inSlices(await callKnowledgeThread('digestKnowledgeFiles', root, changed), slice =>
-      this.database.transaction(() => {
-        for (const { path, digest } of slice) {
-          const place = { relativePath: placeOf(path), mimeType: knowledgeAssetMimeType(path) }
-          assetIds.set(path, this.files.registerDigested({ storageArea: 'content', ...place }, digest))
-        }
-      }),
+    await inSlices(
+      await callKnowledgeThread('digestKnowledgeFiles', root, changed),
+      slice =>
+        this.database.transaction(() => {
+          for (const { path, digest } of slice) {
+            const place = { relativePath: placeOf(path), mimeType: knowledgeAssetMimeType(path) }
+            assetIds.set(path, this.files.registerDigested({ storageArea: 'content', ...place }, digest))
+          }
+        }),
+      ASSETS_AT_ONCE,
     )
     return assetIds
   }
@@ -141,18 +155,30 @@ export class KnowledgeIndex {
     })
   }
 
-  private deleteRows(rows: readonly IndexRow[]): void {
+  private deleteRows(ids: readonly string[]): void {
     this.database.transaction(connection => {
       const remove = connection.prepare('DELETE FROM workspace_knowledge_assets WHERE id = ?')
-      for (const { id } of rows) remove.run(id)
+      for (const id of ids) remove.run(id)
     })
   }
 }
 
-async function inSlices<Item>(items: readonly Item[], work: (slice: Item[]) => unknown): Promise<void> {
+async function inSlices<Item>(
+  items: readonly Item[],
+  work: (slice: Item[]) => unknown,
+  size = ROWS_AT_ONCE,
+): Promise<void> {
   const pause = timeSlices()
-  for (let start = 0; start < items.length; start += ROWS_AT_ONCE) {
-    work(items.slice(start, start + ROWS_AT_ONCE))
+  for (let start = 0; start < items.length; start += size) {
+    work(items.slice(start, start + size))
+    await pause()
+  }
+}
+
+async function forEachIn<Entry>(batches: Batches<Entry>, work: (entry: Entry) => void): Promise<void> {
+  const pause = timeSlices()
+  for (const batch of batches) {
+    for (const entry of JSON.parse(batch) as Entry[]) work(entry)
     await pause()
   }
 }
@@ -175,7 +201,3 @@ const toRow = (record: KnowledgeIndexRecord, assetIds: ReadonlyMap<string, strin
   metadata_json: record.metadata,
   updated_at: record.updatedAt,
 })
-
-/** Title, status and time all follow from the metadata. */
-const isSame = (row: IndexRow, stored: IndexRow | undefined): boolean =>
-  row.metadata_json === stored?.metadata_json && row.file_asset_id === stored.file_asset_id

@@ -4,7 +4,7 @@ import { openPartners } from '../testing'
 import { nextOccurrence } from './cron-policy'
 import { NodeCronScheduler } from './cron-scheduler'
 import { ScheduledTaskRepository } from './scheduled-task-repository'
-import { computeNextHeartbeatDelay, readSchedulerTiming } from './scheduler-timing'
+import { computeNextHeartbeatDelay, readSchedulerTiming, systemClock } from './scheduler-timing'
 
 const SECOND = 1_000
 const MINUTE = 60 * SECOND
@@ -103,6 +103,16 @@ it('keeps to the local time of a new place, and runs once in an hour that comes 
   signIn()
   pass(28 * HOUR)
   expect(runs).toEqual(['10-24 09:00:00', '10-25 02:30:00'])
+})
+
+it('looks for a new time zone while there is no task', () => {
+  const never = () => () => {}
+  const clock = { ...systemClock(), refreshTimeZone: vi.fn() }
+  new NodeCronScheduler(tasks, { clock, power: { onResume: never, onSuspend: never } }).init()
+  pass(HOUR)
+  clock.refreshTimeZone.mockClear()
+  pass(MINUTE)
+  expect(clock.refreshTimeZone).toHaveBeenCalled()
 })
 
 it('runs a slot once although its next run cannot be stored', () => {

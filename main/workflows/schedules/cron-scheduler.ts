@@ -37,6 +37,7 @@ export class NodeCronScheduler {
   private handler: ((taskId: string) => Promise<unknown>) | undefined
   private cancelHeartbeat: (() => void) | undefined
   private isActive = false
+  private cancelZoneCheck: (() => void) | undefined
   private isScanning = false
   private isPowerBound = false
 
@@ -53,6 +54,7 @@ export class NodeCronScheduler {
 
   init(): void {
     this.bindPowerEvents()
+    this.followTimeZone()
     const config = Object.entries(this.timing).map(([name, value]) => `${name}=${value}`)
     log.info(`${SCOPE} init config ${config.join(' ')}`)
     this.reload()
@@ -217,6 +219,13 @@ export class NodeCronScheduler {
       }
       this.scanDueTasks(`scheduler-heartbeat:${reason}`)
     })
+  }
+
+  /** Also without any task: the first one is worded by the time that the program takes for local. */
+  private followTimeZone(): void {
+    this.cancelZoneCheck?.()
+    this.clock.refreshTimeZone()
+    this.cancelZoneCheck = this.clock.after(this.timing.idleHeartbeatMs, () => this.followTimeZone())
   }
 
   /** Only a help: the heartbeat finds every slot without them. */

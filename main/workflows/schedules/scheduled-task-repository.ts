@@ -5,11 +5,11 @@ import type {
   ScheduledTaskPage,
   ScheduledTaskQuery,
 } from '../../../common/workflows/scheduled-task'
-import { openPasswordValues, sealPasswordValues } from '../../apps/schemas/password-values'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { appendDomainEvent } from '../../store/domain-events'
 import { likeText, pageOf } from '../../store/paging'
 import { requireText, textOrNull } from '../../store/stored-values'
+import { openAppParams, sealAppParams } from './sealed-params'
 
 /** `undefined` leaves a field as it is, also as a member that is present. Null and "" clear what can be empty. */
 export type ScheduledTaskWrite = ScheduledTaskInput &
@@ -85,7 +85,7 @@ export class ScheduledTaskRepository {
       targetName: requireText('targetName', input.targetName || input.appName || targetId),
       wkpCode: requireText('wkpCode', input.wkpCode),
       cronExpr: requireText('cronExpr', input.cronExpr),
-      paramsJson: storedParams(input.paramsJson),
+      paramsJson: storedParams(input.paramsJson, input.targetType),
       targetMetaJson: storedJson('targetMetaJson', input.targetMetaJson),
       nextRunTime: storedTime(input.nextRunTime),
       taskName: textOrNull(input.taskName),
@@ -191,7 +191,7 @@ function mergeChanges(current: Row, changes: ScheduledTaskWrite): Row {
     wkpCode: textOrNull(changes.wkpCode) ?? current.wkpCode,
     cronExpr: textOrNull(changes.cronExpr) ?? current.cronExpr,
     taskName: field('taskName', textOrNull),
-    paramsJson: field('paramsJson', storedParams),
+    paramsJson: field('paramsJson', text => storedParams(text, changes.targetType ?? current.targetType)),
     targetMetaJson: field('targetMetaJson', text => storedJson('targetMetaJson', text)),
     enabled: storedFlag('enabled', changes.enabled ?? current.enabled),
     queueEnabled: storedFlag('queueEnabled', changes.queueEnabled ?? current.queueEnabled),
@@ -215,9 +215,9 @@ function storedJson(label: string, text: string | null | undefined): string | nu
   return text
 }
 
-function storedParams(text: string | null | undefined): string | null {
+function storedParams(text: string | null | undefined, targetType: Row['targetType'] = 'app'): string | null {
   const json = storedJson('paramsJson', text)
-  return json && sealPasswordValues(json)
+  return json && targetType === 'app' ? sealAppParams(json) : json
 }
 
 function storedFlag(label: string, value: unknown): 0 | 1 {
@@ -248,7 +248,7 @@ const toTask = (row: Row): ScheduledTask => ({
   ...row,
   appCode: row.targetId,
   appName: row.targetName,
-  paramsJson: row.paramsJson && openPasswordValues(row.paramsJson),
+  paramsJson: row.paramsJson && row.targetType === 'app' ? openAppParams(row.paramsJson) : row.paramsJson,
   nextRunTime: isoOrNull(row.nextRunTime),
   lastRunTime: isoOrNull(row.lastRunTime),
   createdAt: new Date(row.createdAt).toISOString(),

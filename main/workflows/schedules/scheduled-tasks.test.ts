@@ -41,6 +41,22 @@ beforeEach(async () => {
 })
 
 it.each([
+  ['plain values by name', { account: 'ann', login: { secret: 'hunter2' }, pages: 2 }],
+  [
+    'older parameters',
+    {
+      globalParams: [{ id: 'v1', name: 'secret', value: 'hunter2' }],
+      appInputConfigs: [{ varId: 'v1', controlType: 'password' }],
+    },
+  ],
+])('stores no password of %s in clear', (_, params) => {
+  const paramsJson = JSON.stringify(params)
+  const { id } = create({ ...APP, paramsJson })
+  expect(service.updateTask(id, { taskName: 'renamed' })).toMatchObject({ data: { paramsJson } })
+  expect(String(column('SELECT params_json FROM scheduled_tasks'))).not.toContain('hunter2')
+})
+
+it.each([
   [{ wkpCode: ' ', cronExpr: '' }, '缺少数字伙伴'],
   [{ cronExpr: '* * * * * *' }, 'Cron 表达式不合法'],
   [{ cronExpr: '0 0 30 2 *' }, 'Cron 表达式不合法'],

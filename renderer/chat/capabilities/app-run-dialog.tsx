@@ -1,4 +1,4 @@
-import { AppRunParams } from '../../market'
+import { AppRunParams } from '../../market/index'
 import { usePageState } from '../../shell/stores/page-store'
 import type { AppsStore } from '../page/state/apps'
 

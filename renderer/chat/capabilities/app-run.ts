@@ -5,7 +5,7 @@ import {
   type StoredRunParams,
   type StructuredRunParams,
 } from '../../../common/run-params'
-import { loadRunTemplate, parseRunParams } from '../../market'
+import { loadRunTemplate, parseRunParams } from '../../market/index'
 import { call } from '../../shell/bridge/call'
 import { appExecutionStore } from '../../shell/stores/app-execution-store'
 import { chromeEnvironmentStore } from '../../shell/stores/chrome-environment-store'

@@ -10,7 +10,7 @@ import {
   SkillList,
   SkillMarketStore,
   useSearchText,
-} from '../../market'
+} from '../../market/index'
 import { appToast } from '../../shell/feedback/toast'
 import { usePageState } from '../../shell/stores/page-store'
 import { Badge, Button, Dialog, SearchField } from '../../ui'

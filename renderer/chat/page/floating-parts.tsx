@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { useAITaskStore } from '../../conversation/store/task-store'
-import { TaskEditModal } from '../../market'
+import { TaskEditModal } from '../../market/index'
 import { usePageState } from '../../shell/stores/page-store'
 import { AppRunDialog } from '../capabilities/app-run-dialog'
 import { AppAuthorizationDialog } from '../dialogs/app-authorization-dialog'

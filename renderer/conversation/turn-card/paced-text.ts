@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 
 /** About so many characters can be drawn in one frame. */
 const STEP = 250
+/** A step takes at least this share of what is missing, so that a large rest keeps nobody waiting. */
+const SHARE = 1 / 25
 /** A step that takes so long draws one huge block again and again. Fewer and larger ones end that sooner. */
 const SLOW_STEP_MS = 150
 
@@ -27,4 +29,4 @@ export function usePacedText(text: string, isNew: boolean): string {
 }
 
 const readOn = (text: string, from: number, step: number) =>
-  text.slice(0, text.indexOf('\n', from + step) + 1 || text.length)
+  text.slice(0, text.indexOf('\n', from + Math.max(step, (text.length - from) * SHARE)) + 1 || text.length)

@@ -1,5 +1,5 @@
 import { CircleX, FileText } from 'lucide-react'
-import { useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { RunLogRecord } from '../../../common/apps/run-log'
 import { runLog } from '../../../common/ipc/channels/apps'
 import { call } from '../../shell/bridge/call'
@@ -11,7 +11,7 @@ export function RunLogDetailDialog({ record, onClose }: { record: RunLogRecord; 
   const answer = useAnswer(() => call(runLog.detail, { type: 'detail', data: { path: record.path } }), '读取日志失败')
   const error = answer.error ?? answer.value?.error
   const content = answer.value?.content || '日志内容为空'
-  const blocks = useMemo(() => splitLog(content), [content])
+  const blocks = useBlocks(content)
   return (
     <Dialog
       open
@@ -55,4 +55,18 @@ export function RunLogDetailDialog({ record, onClose }: { record: RunLogRecord; 
       </DialogLoadingBoundary>
     </Dialog>
   )
+}
+
+const BLOCKS_PER_FRAME = 40
+
+/** A long log enters the page over several frames, so that none of them is held up. */
+function useBlocks(content: string) {
+  const blocks = useMemo(() => splitLog(content), [content])
+  const [count, setCount] = useState(BLOCKS_PER_FRAME)
+  useEffect(() => {
+    if (count >= blocks.length) return
+    const frame = requestAnimationFrame(() => setCount(count + BLOCKS_PER_FRAME))
+    return () => cancelAnimationFrame(frame)
+  }, [count, blocks])
+  return blocks.slice(0, count)
 }

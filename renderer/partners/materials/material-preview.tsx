@@ -22,7 +22,11 @@ interface WorkspaceMaterialPreviewProps {
 }
 
 export function WorkspaceMaterialPreview({ asset, onEscape }: WorkspaceMaterialPreviewProps) {
-  const artifact = useMemo(() => materialAssetToArtifactView(asset), [asset])
+  const artifact = useMemo(() => {
+    // The library stores web pages without a type of their own.
+    const isPage = /\.html?$/i.test(asset.libraryPath)
+    return materialAssetToArtifactView(isPage ? { ...asset, mimeType: 'text/html' } : asset)
+  }, [asset])
   if (asset.sizeBytes <= (TEXT_KINDS.includes(artifact.kind) ? MAX_TEXT_BYTES : MAX_MEDIA_BYTES)) {
     if (asset.type === 'audio') return <Sound artifact={artifact} />
     if (artifact.kind !== 'file') return <Content artifact={artifact} onEscape={onEscape} />

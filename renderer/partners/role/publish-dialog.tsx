@@ -83,7 +83,7 @@ export function PublishDigitalHumanTemplateDialog({ role, onClose }: { role: Pub
     >
       <p className="flex gap-2 rounded-lg bg-warning/11 px-3 py-2 text-warning-text">
         <TriangleAlert className="mt-0.5 size-4 shrink-0" />
-        模板包含该数字伙伴的整个知识库（含上传的原始文件），发布后商店中的所有人都能获取。
+        模板包含该数字伙伴的整个知识库（含上传的原始文件），发布后所有人都能获取。
       </p>
       <div className="grid grid-cols-6 gap-3">
         {FIELDS.map(field => {

@@ -52,6 +52,8 @@ function makeColours(language: string, theme: CodeTheme): ColourLines {
       grammarState: state,
       colorReplacements: theme === 'light' ? DARKER : undefined,
       tokenizeMaxLineLength: LONGEST_LINE,
+      // The first line also pays for getting the grammar ready, and one that is broken off spoils those after it.
+      tokenizeTimeLimit: 10_000,
     })
     const runs: CodeRun[] = []
     for (const [index, tokens] of lines.entries()) {

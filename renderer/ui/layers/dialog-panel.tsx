@@ -72,6 +72,9 @@ export function DialogPanel({
       onEscapeKeyDown={event => {
         // Escape first ends the word that an input method is composing.
         if (event.isComposing) event.preventDefault()
+        // A search field empties itself first, but hears the key only after the dialog.
+        const { target } = event
+        if (target instanceof HTMLInputElement && target.type === 'search' && target.value) event.preventDefault()
         else onEscapeKeyDown?.(event)
         refuse(event)
       }}

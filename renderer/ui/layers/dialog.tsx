@@ -21,7 +21,7 @@ export function Dialog({ open, onOpenChange, width = 480, height, fullWindow, cl
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
         <Primitive.Overlay
-          className={cn(overlayLook, 'z-(--z-fullscreen) grid place-items-center', !fullWindow && 'p-6')}
+          className={cn(overlayLook, 'z-(--z-fullscreen) grid grid-cols-1 place-items-center', !fullWindow && 'p-6')}
         >
           <DialogPanel
             {...panel}

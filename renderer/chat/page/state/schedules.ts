@@ -1,7 +1,7 @@
 import { scheduledTask } from '../../../../common/ipc/channels/apps'
 import { pushes } from '../../../../common/ipc/channels/pushes'
 import type { ScheduledTask } from '../../../../common/workflows/scheduled-task'
-import { type ScheduledTaskEditorData, toScheduledTaskEditorData, toScheduledTaskInput } from '../../../market'
+import { type ScheduledTaskEditorData, toScheduledTaskEditorData, toScheduledTaskInput } from '../../../market/index'
 import { call, onPush } from '../../../shell/bridge/call'
 import { confirm } from '../../../shell/feedback/confirm'
 import { failureText } from '../../../shell/feedback/error-text'
