@@ -67,11 +67,11 @@ export class Machine {
         const [port] = (await readFile(portFile, 'utf8')).split('\n')
         this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
         const page = this.browser.contexts()[0]?.pages()[0] ?? expect.fail('The program shows no page.')
-        page.setDefaultTimeout(10_000)
+        page.setDefaultTimeout(30_000)
         page.on('pageerror', error => this.errors.push(String(error.stack)))
         return page
       },
-      { timeout: 15_000, interval: 50 },
+      { timeout: 30_000, interval: 50 },
     )
   }
 

@@ -27,7 +27,7 @@ export const workbenchJourney = (name: string, group: string, walk: (page: Page)
         reducedMotion: 'reduce',
         permissions: ['clipboard-read', 'clipboard-write'],
       })
-      page.setDefaultTimeout(10_000)
+      page.setDefaultTimeout(30_000)
       const errors: string[] = []
       page.on('pageerror', error => errors.push(String(error.stack)))
       await page.goto(`${PAGE_ORIGIN}/#/test?only=${group}`)

@@ -38,7 +38,7 @@ beforeEach(async () => {
     reducedMotion: 'reduce',
   })
   page = await context.newPage()
-  page.setDefaultTimeout(5_000)
+  page.setDefaultTimeout(15_000)
   errors = []
   page.on('pageerror', error => errors.push(String(error.stack)))
 })

@@ -31,6 +31,8 @@ export function setNetworkProxySettings(settings: NetworkProxySettings): void {
   const normalized: NetworkProxySettings = { enabled: Boolean(settings.enabled) }
   for (const [address] of ADDRESSES) {
     const text = textOrNull(settings[address])
+    // No program starts with this character in a variable.
+    if (text?.includes('\0')) throw new Error('代理设置中含有无效的字符，请重新输入')
     // A password stands before the "@".
     if (text) normalized[address] = text.includes('@') ? sealText(text) : text
   }

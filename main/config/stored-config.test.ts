@@ -116,6 +116,7 @@ it('leads child processes through the proxy only while it is on', () => {
   setNetworkProxySettings({ enabled: true, httpProxy: 'http://ann:s3cret@proxy:8080' })
   expect(JSON.stringify(loadStoredConfig())).not.toContain('s3cret')
   expect(getProxyEnvVars().HTTP_PROXY).toBe('http://ann:s3cret@proxy:8080')
+  expect(() => setNetworkProxySettings({ enabled: true, noProxy: 'a\0b' })).toThrow('无效的字符')
   setNetworkProxySettings({ enabled: false })
   expect(getNetworkProxySettings()).toBeUndefined()
 })

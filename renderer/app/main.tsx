@@ -4,7 +4,6 @@ import { zhCN } from 'date-fns/locale'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
-import { bootstrapDrellisI18n } from '../shell/i18n'
 import { registerCustomIcons } from '../shell/icons'
 import { AppContent } from './app-content'
 import { logPageErrors } from './page-log'
@@ -21,7 +20,6 @@ if (!location.hash.startsWith('#/test')) history.replaceState(null, '', '#/')
 startStores()
 registerCustomIcons()
 setDefaultOptions({ locale: zhCN })
-bootstrapDrellisI18n()
 
 createRoot(root).render(
   <StrictMode>

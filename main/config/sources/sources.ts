@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG } from '../../../common/digital-humans/tool-scope'
 import { isBuiltInMcpServer } from '../../../common/official-tools'
 import type {
   CreateSourceInput,
@@ -136,7 +137,9 @@ function generateSourceSlug(workspaceRootPath: string, name: string): string {
   const words = name.toLowerCase().replace(/[^a-z0-9]+/g, '-')
   const base = words.replace(/^-|-$/g, '').slice(0, MAX_SLUG_LENGTH) || 'source'
   const isTaken = (slug: string) =>
-    isBuiltInMcpServer(slug) || getSourceApplicationPort().exists(workspaceRootPath, slug)
+    slug === DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG ||
+    isBuiltInMcpServer(slug) ||
+    getSourceApplicationPort().exists(workspaceRootPath, slug)
   let slug = base
   for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`
   return slug

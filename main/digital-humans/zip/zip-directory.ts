@@ -110,7 +110,7 @@ function inflate(data: Buffer, options: ZlibOptions): Buffer {
 
 const inflateOptions = ({ uncompressedSize }: ZipEntryRecord, maxBytes: number): ZlibOptions => ({
   // What fits into one chunk is not copied again.
-  chunkSize: Math.min(uncompressedSize + constants.Z_DEFAULT_CHUNK, LARGEST_CHUNK_BYTES),
+  chunkSize: Math.min(Math.max(uncompressedSize + 1, constants.Z_DEFAULT_CHUNK), LARGEST_CHUNK_BYTES),
   // Node takes no limit of zero.
   ...(Number.isFinite(maxBytes) && { maxOutputLength: Math.max(1, maxBytes) }),
 })

@@ -155,10 +155,29 @@ it.each<[keyof WorkspaceSettings, unknown, unknown]>([
   ['cyclablePermissionModes', 5, ['safe', 'ask', 'allow-all']],
   ['thinkingLevel', 'high', 'high'],
   ['trustedDirectories', [{ path: '/data', access: 'write' }, 7], [{ path: '/data', access: 'read' }]],
+  [
+    'trustedDirectories',
+    [
+      { path: '/data', access: 'read-write' },
+      { path: '/data/.', access: 'read' },
+    ],
+    [{ path: '/data', access: 'read' }],
+  ],
   ['localMcpEnabled', undefined, false],
 ])('stores the setting %s = %j so that it can be read again', (key, value, expected) => {
   ai.updateWorkspaceSetting(root, key, value)
   expect(ai.getWorkspaceSettings(root)?.[key]).toEqual(expected)
+})
+
+it('gives no source the slug by which the knowledge base is enabled', async () => {
+  const mcp = { transport: 'stdio', command: 'node' } as const
+  const { config } = await ai.createWorkspaceSource('Sales', {
+    name: 'Workspace Knowledge',
+    provider: 'local-mcp',
+    type: 'mcp',
+    mcp,
+  })
+  expect(config.slug).toBe('workspace-knowledge-2')
 })
 
 it('refuses settings that do not exist or that nobody keeps', () => {

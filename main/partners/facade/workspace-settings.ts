@@ -50,7 +50,9 @@ const CHANGES: Record<Exclude<keyof WorkspaceSettings, 'enabledSourceSlugs'>, Ch
     defaults.workingDirectory = text(value)
   },
   trustedDirectories: (config, value) => {
-    config.trustedDirectories = normalizeTrustedDirectories(value)
+    // The newest entry stands last and counts, also when it spells a listed folder in another way ("~/notes").
+    const newestFirst = Array.isArray(value) ? [...value].reverse() : []
+    config.trustedDirectories = normalizeTrustedDirectories(newestFirst).reverse()
   },
   localMcpEnabled: (config, value) => {
     config.localMcpServers = { enabled: Boolean(value) }

@@ -29,6 +29,12 @@ export async function writeIcon(workspaceId: string, file: File): Promise<void> 
     reader.onerror = () => reject(reader.error)
     reader.readAsDataURL(file)
   })
+  // The type is only the file's ending, and the upload replaces the icon that is there.
+  const picture = new Image()
+  picture.src = address
+  await picture.decode().catch(() => {
+    throw new Error('无法读取这张图片，文件可能已损坏')
+  })
   const base64 = address.slice(address.indexOf(',') + 1)
   await getAiApi().writeWorkspaceImage(workspaceId, `./icon.${extension}`, base64, file.type)
 }

@@ -113,3 +113,10 @@ it('removes exactly the rules that were clicked, however their places shift', as
   expect(program.rules).toEqual(['new', 'a', 'd'])
   expect(store.state.settings?.permissionRules.map(({ value }) => value)).toEqual(program.rules)
 })
+
+it.each(['docs', '"C:\\My Files"', '/a\0b'])('trusts no folder for the text %j, and says so', async path => {
+  await store.load()
+  expect(await store.trustDirectory({ path, access: 'read-write' })).toBe(false)
+  expect(program.aiApi.updateWorkspaceSetting).not.toHaveBeenCalled()
+  expect(errors).toHaveLength(1)
+})

@@ -8,7 +8,7 @@ import { LiveStore } from '../../shell/stores/live-store'
 import { toast } from '../services/notices'
 import { reasonOf } from '../services/reason'
 import { translate } from '../services/translator'
-import { getTrustedDirectoryKey } from './directory-key'
+import { getTrustedDirectoryKey, isFullPath } from './directory-key'
 
 /** What the page calls each setting that it saves. */
 const SETTING_NAMES = {
@@ -90,10 +90,11 @@ export class WorkspaceSettingsStore extends LiveStore<WorkspaceSettingsState> {
 
   /** A folder that is listed already is replaced. */
   trustDirectory({ path, access }: TrustedDirectory) {
-    return this.save('trustedDirectories', list => [
-      ...list.filter(other => getTrustedDirectoryKey(other.path) !== getTrustedDirectoryKey(path)),
-      { path: path.trim(), access },
-    ])
+    return this.save('trustedDirectories', list => {
+      if (!isFullPath(path)) throw new Error('请输入完整的目录路径（不带引号），或点击“选择目录”')
+      const others = list.filter(other => getTrustedDirectoryKey(other.path) !== getTrustedDirectoryKey(path))
+      return [...others, { path: path.trim(), access }]
+    })
   }
 
   setDirectoryAccess(changed: TrustedDirectory) {
@@ -198,6 +199,10 @@ export class WorkspaceSettingsStore extends LiveStore<WorkspaceSettingsState> {
       const value = change(current[key])
       await getAiApi().updateWorkspaceSetting(workspaceId, key, value)
       this.remember({ ...this.known(), [key]: value })
+      if (key !== 'trustedDirectories') return
+      // Two spellings of one folder are stored as one entry, and must not stand as two rows.
+      const saved = await readSettings(workspaceId).catch(() => this.known())
+      this.remember({ ...this.known(), trustedDirectories: saved.trustedDirectories })
     })
   }
 
