@@ -40,6 +40,10 @@ async function openPartners(folder: string) {
   installDesktopShell(createInMemoryShell({ userData: join(folder, 'user'), appPath: ROOT }))
   const { applyAppStorageEnvironment, getAppStorageLayout } = await import('../main/store/storage-layout')
   applyAppStorageEnvironment(getAppStorageLayout())
+  // An earlier measurement may have ended the thread, which is for good.
+  const { KNOWLEDGE_THREAD_FILE, KnowledgeThreadClient } = await import('../main/knowledge/thread-client')
+  const { configureKnowledgeThread } = await import('../main/knowledge/knowledge-base')
+  configureKnowledgeThread(new KnowledgeThreadClient(join(ROOT, KNOWLEDGE_THREAD_FILE)))
   const context = (await import('../main/shell/wiring/create-context')).createAppBootstrapContext()
   const sessions = await (await import('../main/shell/wiring/session-manager')).startSessionManager()
   const services = (await import('../main/shell/wiring/partners')).createPartnerServices(context, sessions)

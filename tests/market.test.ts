@@ -223,6 +223,16 @@ chatJourney(
       await button(page, '重试').click()
       await page.getByRole('article').first().waitFor()
     }
+
+    // Partners that could not be read since the start are not "no partners".
+    machine.cloud.switches.setFault('/dh/instance/list', { refuse: '服务繁忙' })
+    await page.reload()
+    await page.getByText('服务繁忙').first().waitFor()
+    await openMarket('技能市场')
+    await page.getByText('获取数字伙伴列表失败').waitFor()
+    machine.cloud.switches.clearFaults()
+    await button(page, '重试').click()
+    await page.getByRole('button', { name: '安装到数字伙伴', disabled: false }).first().waitFor()
   },
 )
 

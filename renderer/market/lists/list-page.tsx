@@ -69,9 +69,10 @@ export function ListFaces<Row, Query>({
   return (
     <>
       {failed === 'first' && (
-        <ErrorNote onRetry={onRetry ?? list.reload} className="mb-3">
-          {error}
-        </ErrorNote>
+        // It stays in view: the change whose reload has failed may have been made far down the list.
+        <div className="sticky -top-1 z-10 mb-3 rounded-b-lg bg-background">
+          <ErrorNote onRetry={onRetry ?? list.reload}>{error}</ErrorNote>
+        </div>
       )}
       {hasNothing ? failed !== 'first' && empty : children}
     </>

@@ -6,7 +6,7 @@ import { call } from '../../shell/bridge/call'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { usePageState } from '../../shell/stores/page-store'
-import { Button, SearchField, Select } from '../../ui'
+import { Button, ErrorNote, SearchField, Select } from '../../ui'
 import { FilterBar } from '../lists/filter-bar'
 import { ListPage, RefreshButton } from '../lists/list-page'
 import { useSearchText } from '../lists/search-text'
@@ -28,7 +28,7 @@ export function SkillMarket() {
   const loading = usePageState(store.list, ({ busy, reloading }) => busy === 'first' || reloading)
   const search = useSearchText(300)
   const [category, setCategory] = useState(ALL_CATEGORY)
-  const { partners, known } = usePartners()
+  const { partners, known, error: partnersError, refresh: refreshPartners } = usePartners()
   const [wkpCode, setWkpCode] = useState('')
   if (!wkpCode && partners[0]) setWkpCode(partners[0].wkpCode)
   const partner = partners.find(item => item.wkpCode === wkpCode)
@@ -80,13 +80,16 @@ export function SkillMarket() {
               aria-label="选择数字伙伴"
               placeholder="选择数字伙伴"
               options={
-                partners.length > 0 ? partners.map(item => ({ value: item.wkpCode, label: item.wkpName })) : NO_PARTNERS
+                known && partners.length === 0
+                  ? NO_PARTNERS
+                  : partners.map(item => ({ value: item.wkpCode, label: item.wkpName }))
               }
               value={wkpCode}
               onValueChange={setWkpCode}
               className="w-48 shrink-0"
             />
           </div>
+          {!known && partnersError && <ErrorNote onRetry={refreshPartners}>获取数字伙伴列表失败</ErrorNote>}
           {known && !partner && (
             <div className="flex items-center gap-2.5 rounded-lg bg-foreground-3 py-1.5 pr-1.5 pl-3">
               <Info className="size-4 text-info" />
@@ -105,7 +108,7 @@ export function SkillMarket() {
         hints={{
           install: '安装到数字伙伴',
           reinstall: '重新安装',
-          noPartner: partner ? undefined : '请先创建数字伙伴',
+          noPartner: known && !partner ? '请先创建数字伙伴' : undefined,
         }}
         texts={TEXTS}
         disabled={!partner}
