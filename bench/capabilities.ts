@@ -10,12 +10,14 @@ import { type RunningProgram, runProgram } from './running-program'
 
 const [APPS, SKILLS, SCHEDULES] = [50, 100, 40]
 const KEYS = 40
+/** The answer has to go on while the keys are measured. */
+const MODEL_PACE_MS = 30
 const COMPOSER = '[aria-label="消息输入"] [contenteditable="true"]'
 
 /** The chat page of a partner that can do much, against one that can do nothing, in the real program. */
 export async function measureCapabilities(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-capabilities-'))
-  const program = await runProgram(folder, 2)
+  const program = await runProgram(folder, 2, MODEL_PACE_MS)
   try {
     const { page, cloud } = program
     page.setDefaultTimeout(120_000)
@@ -25,12 +27,12 @@ export async function measureCapabilities(): Promise<Measurement[]> {
     const appCode = await equip(program, desk, full, folder)
 
     const entries: Record<'full' | 'bare', number[]> = { full: [], bare: [] }
-    for (let run = 0; run < 9; run++) {
+    for (let run = 0; run < 5; run++) {
       entries.bare.push(await enter(page, bare))
       entries.full.push(await enter(page, full))
     }
 
-    cloud.switches.playModel('写长文', [{ text: '本周共巡检十二家门店。\n\n'.repeat(2000), pace: 30 }])
+    cloud.switches.playModel('写长文', [{ text: '本周共巡检十二家门店。\n\n'.repeat(2000) }])
     await page.locator(COMPOSER).fill('写长文')
     await page.keyboard.press('Enter')
     await desk.start(full, appCode)
@@ -40,7 +42,7 @@ export async function measureCapabilities(): Promise<Measurement[]> {
       for (const name of [`应用 ${APPS}`, `技能 ${SKILLS}`, '连接器 ', `值守任务 ${SCHEDULES}`]) {
         await page.getByRole('button', { name: new RegExp(`^${name}`) }).click()
       }
-      await page.getByRole('img', { name: '运行中' }).waitFor()
+      await page.getByRole('img', { name: '运行中' }).waitFor({ timeout: 20_000 })
       await page.getByText('本周共巡检').first().waitFor()
       keys.open.push(...(await type(page)))
       await sidebar.click()
@@ -71,8 +73,13 @@ export async function measureCapabilities(): Promise<Measurement[]> {
 async function equip({ page, cloud }: RunningProgram, desk: AppDesk, partner: BusinessWorkspace, folder: string) {
   const { wkpCode } = partner
   const url = `${cloud.url}/practice/news`
-  const step = { option: OptionType.OPEN_PAGE, title: '打开网页', parameters: { url, links: url } }
-  const appCodes = [await desk.publish('长跑', Array(1000).fill(step))]
+  const step = { option: OptionType.OPEN_PAGE, title: '打开网页', parameters: { url, links: url, wait: 0.2 } }
+  const appCodes = [
+    await desk.publish(
+      '长跑',
+      Array.from({ length: 300 }, () => structuredClone(step)),
+    ),
+  ]
   while (appCodes.length < APPS) appCodes.push(await desk.publish(`应用${appCodes.length}`, [step]))
   await desk.bind(partner, appCodes)
 

@@ -30,7 +30,7 @@ export async function runProgram(
   partners = 1,
   environment: Record<string, string> = {},
 ): Promise<RunningProgram> {
-  const cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), modelPace: 0 })
+  const cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), modelPace })
   const userData = join(folder, 'user')
   const portFile = join(userData, 'chromium/DevToolsActivePort')
   await rm(portFile, { force: true })
