@@ -17,7 +17,7 @@ const COMPOSER = '[aria-label="消息输入"] [contenteditable="true"]'
 /** The chat page of a partner that can do much, against one that can do nothing, in the real program. */
 export async function measureCapabilities(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-capabilities-'))
-  const program = await runProgram(folder, 2, MODEL_PACE_MS)
+  const program = await runProgram(folder, 2, {}, MODEL_PACE_MS)
   try {
     const { page, cloud } = program
     page.setDefaultTimeout(120_000)
@@ -35,20 +35,22 @@ export async function measureCapabilities(): Promise<Measurement[]> {
     cloud.switches.playModel('写长文', [{ text: '本周共巡检十二家门店。\n\n'.repeat(2000) }])
     await page.locator(COMPOSER).fill('写长文')
     await page.keyboard.press('Enter')
-    await desk.start(full, appCode)
+    const taskId = await desk.start(full, appCode)
     const keys: Record<'open' | 'closed', number[]> = { open: [], closed: [] }
     const sidebar = page.getByRole('button', { name: '右侧栏' })
     for (let run = 0; run < 2; run++) {
       for (const name of [`应用 ${APPS}`, `技能 ${SKILLS}`, '连接器 ', `值守任务 ${SCHEDULES}`]) {
         await page.getByRole('button', { name: new RegExp(`^${name}`) }).click()
       }
-      await page.getByRole('img', { name: '运行中' }).waitFor({ timeout: 20_000 })
       await page.getByText('本周共巡检').first().waitFor()
       keys.open.push(...(await type(page)))
       await sidebar.click()
       keys.closed.push(...(await type(page)))
       await sidebar.click()
     }
+    const run = await desk.result(taskId)
+    const hasLogged = run?.status === 'running'
+    if (!hasLogged) console.warn(`The app did not outlast the keys: ${JSON.stringify(run)?.slice(0, 600)}`)
     return [
       {
         name: `entering a partner with ${APPS} apps, ${SKILLS} skills, ${SCHEDULES} schedules`,
@@ -58,7 +60,7 @@ export async function measureCapabilities(): Promise<Measurement[]> {
       },
       {
         name: 'a key beside an answer, an app’s log and four open cards',
-        value: median(keys.open) / median(keys.closed),
+        value: hasLogged ? median(keys.open) / median(keys.closed) : Number.NaN,
         limit: 1.2,
         unit: 'times',
       },

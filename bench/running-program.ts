@@ -29,6 +29,7 @@ export async function runProgram(
   folder: string,
   partners = 1,
   environment: Record<string, string> = {},
+  modelPace = 0,
 ): Promise<RunningProgram> {
   const cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), modelPace })
   const userData = join(folder, 'user')

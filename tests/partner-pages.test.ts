@@ -62,7 +62,8 @@ it('writes a document that the partner finds, and loses no word of it', async ()
   await sees('暂无自建文档')
   await button(page, '新建文件').first().click()
   await keyboard.type('价目表\n')
-  await text.click()
+  // The very first key belongs to the text, not to the title.
+  await page.getByLabel('文档标题').waitFor()
 
   await keyboard.type('/')
   await page.getByRole('listbox', { name: '常用块' }).waitFor()

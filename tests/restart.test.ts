@@ -54,7 +54,7 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
 chatJourney('keeps what was said just before signing out', async (page, machine) => {
   await say(page, '列一个待办清单')
   await button(page, '停止生成').waitFor()
-  await button(page, '账号与设置').click()
+  await page.getByRole('button', { name: '账号与设置' }).click()
   await page.getByRole('menuitem', { name: '退出登录' }).click()
   const ended = page.waitForEvent('close')
   await button(page, '退出').click()

@@ -108,7 +108,7 @@ it('lets an admitted person work with a partner through its robot', async () => 
   await expect.poll(() => partners.getChannelState(code, 'dingtalk'), PATIENCE).toEqual({ status: 'connected' })
   expect(await exchange(1, '还在吗')).toContain('授权码')
 
-  await button(page, '账号与设置').click()
+  await page.getByRole('button', { name: '账号与设置' }).click()
   await page.getByRole('menuitem', { name: '退出登录' }).click()
   await button(page, '退出').click()
   await expect.poll(() => robot.isConnected, PATIENCE).toBe(false)

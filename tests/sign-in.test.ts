@@ -69,7 +69,7 @@ it('is worked by keyboard alone, from signing in to signing out', async () => {
   await goTo(button(page, '开始任务'))
   await press('Enter')
   await composer(page).waitFor()
-  await goTo(button(page, '账号与设置'))
+  await goTo(page.getByRole('button', { name: '账号与设置' }))
   await press('Enter')
   await goTo(page.getByRole('menuitem', { name: '退出登录' }), 'ArrowDown')
   await press('Enter')

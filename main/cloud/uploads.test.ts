@@ -65,3 +65,8 @@ it.each([
   addressReply = reply
   await expect(upload(file)).rejects.toThrow(message)
 })
+
+it('says that the cloud cannot be reached', async () => {
+  server.once('request', incoming => incoming.socket.destroy())
+  await expect(upload(file)).rejects.toThrow('无法连接服务')
+})

@@ -34,6 +34,8 @@ export async function getUploadAddress(client: HttpRequestClient, file: UploadRe
   try {
     return await client.ask(uploadAddress, file, addressSchema)
   } catch (error) {
+    // The network's own words for it are "fetch failed".
+    if (error instanceof TypeError) throw new Error('无法连接服务，请检查网络后重试', { cause: error })
     if (!(error instanceof CloudRefusal)) throw error
     const { code, msg } = error.envelope
     throw new Error((code !== 'success' && msg) || '获取上传地址失败', { cause: error })

@@ -2,6 +2,7 @@
 import { push } from './fake-program.mjs'
 
 const button = name => page => page.getByRole('button', { name, exact: true }).click()
+const openAccount = page => page.getByRole('button', { name: '账号与设置' }).click()
 const signedOut = { answers: { 'auth:get-profile': null } }
 const frame = { ready: page => page.getByRole('navigation', { name: '主导航' }).waitFor() }
 
@@ -84,11 +85,11 @@ export const APP_STATES = {
   },
   frame: { ...frame },
   'frame-folded': { ...frame, open: button('收起侧栏') },
-  'frame-account': { ...frame, open: button('账号与设置') },
+  'frame-account': { ...frame, open: openAccount },
   'frame-sign-out': {
     ...frame,
     open: async page => {
-      await button('账号与设置')(page)
+      await openAccount(page)
       await page.getByRole('menuitem', { name: '退出登录' }).click()
     },
   },

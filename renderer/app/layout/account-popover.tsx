@@ -27,11 +27,11 @@ export function AccountPopover() {
         trigger={
           <button
             type="button"
-            aria-label="账号与设置"
-            className="flex h-10 min-w-0 flex-1 select-none items-center gap-2 rounded-md px-1.5 text-left transition-colors hover:bg-hover active:bg-pressed aria-expanded:bg-hover"
+            className="relative flex h-10 min-w-0 flex-1 select-none items-center gap-2 rounded-md px-1.5 text-left transition-colors hover:bg-hover active:bg-pressed aria-expanded:bg-hover"
           >
             <Avatar name={name} src={avatar} size={28} shape="round" />
             <span className="truncate">{name}</span>
+            <span className="sr-only">账号与设置</span>
           </button>
         }
         entries={[

@@ -12,6 +12,7 @@ import { safeWorkspaceBridgeErrorMessage, safeWorkspaceKnowledgeErrorMessage } f
 import { appToast } from '../../shell/feedback/toast'
 import { LiveStore } from '../../shell/stores/live-store'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
+import type { KnowledgeDocumentLayer } from './document/document-layer'
 import { KnowledgeDocumentSession } from './document/document-session'
 import { confirmKnowledgeCloudParsingUpload, importKnowledgeFiles, tellImportResult } from './import-files'
 import { keepUnchanged } from './keep-unchanged'
@@ -49,6 +50,7 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
   /** The open document. It is a store of its own, so page and tree never see a key. */
   session?: KnowledgeDocumentSession
   private poll?: ReturnType<typeof setTimeout>
+  DocumentLayer?: typeof KnowledgeDocumentLayer
   private isOpening = false
 
   constructor(private readonly wkpCode: string) {
@@ -178,6 +180,7 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
         await call(partnerKnowledge.createKnowledgeFolder, wkpCode, { name, parentId: naming.parentId })
         return '文件夹已创建'
       }
+      await this.loadDocumentLayer()
       created = await call(partnerKnowledge.createKnowledgeDocument, wkpCode, {
         title: name,
         folderId: naming.parentId,
@@ -192,13 +195,19 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
   async openDocument(documentId: string) {
     if (this.isOpening) return
     this.isOpening = true
+    const fetchDocument = () => call(partnerKnowledge.getKnowledgeDocument, this.wkpCode, documentId)
     await this.whileBusy(documentId, () =>
-      this.take(call(partnerKnowledge.getKnowledgeDocument, this.wkpCode, documentId), this.edit, failure => {
+      this.take(this.loadDocumentLayer().then(fetchDocument), this.edit, failure => {
         logKnowledgeFailure('authored-open', { wkpCode: this.wkpCode, documentId }, failure)
         tellFailure(failure, '当前无法打开知识库文档，请稍后重试')
       }),
     )
     this.isOpening = false
+  }
+
+  /** Before a document shows: a frame without its editor would take the first keys into the title. */
+  private async loadDocumentLayer() {
+    this.DocumentLayer ??= (await import('./document/document-layer')).KnowledgeDocumentLayer
   }
 
   private readonly edit = (document?: KnowledgeDocument) => {

@@ -4,7 +4,6 @@ import { Button, DialogLoadingBoundary, ErrorNote } from '../../ui'
 import { SectionBar } from '../section-bar'
 import { usePartnerStore } from '../use-partner-store'
 import { KnowledgeCreateDialog } from './create-dialog'
-import { KnowledgeDocumentLayer } from './document/document-layer'
 import { type KnowledgeDialog, KnowledgeStore } from './knowledge-store'
 import { KnowledgeMetadataDialog } from './label-dialog'
 import { KnowledgeParsingSettingsDialog } from './parsing-settings-dialog'
@@ -53,8 +52,8 @@ export function WorkspaceKnowledgePage({ wkpCode }: { wkpCode: string }) {
       ) : (
         dialog && <KnowledgeCreateDialog store={store} naming={dialog} saving={saving} />
       )}
-      {store.session && (
-        <KnowledgeDocumentLayer
+      {store.session && store.DocumentLayer && (
+        <store.DocumentLayer
           key={openDocumentId}
           session={store.session}
           library={library}

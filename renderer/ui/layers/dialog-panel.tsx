@@ -23,6 +23,8 @@ export interface DialogPanelProps {
   busy?: boolean
   /** Sees Escape first. Preventing the event keeps the dialog open. */
   onEscapeKeyDown?: (event: KeyboardEvent) => void
+  /** Puts the focus somewhere else than on the first control. */
+  focusAtOpening?: () => void
   /** Makes the panel a form: Enter and a button of the type "submit" call it. */
   onSubmit?: () => void
   bodyClassName?: string
@@ -40,6 +42,7 @@ export function DialogPanel({
   dismissible = true,
   busy = false,
   onEscapeKeyDown,
+  focusAtOpening,
   onSubmit,
   bodyClassName,
   className,
@@ -69,6 +72,12 @@ export function DialogPanel({
     <Primitive.Content
       {...(description ? {} : { 'aria-describedby': undefined })}
       {...focusReturn}
+      onOpenAutoFocus={event => {
+        focusReturn.onOpenAutoFocus()
+        if (!focusAtOpening) return
+        event.preventDefault()
+        focusAtOpening()
+      }}
       onEscapeKeyDown={event => {
         // Escape first ends the word that an input method is composing.
         if (event.isComposing) event.preventDefault()

@@ -1,14 +1,10 @@
-import { lazy, Suspense, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { KnowledgeLibraryView } from '../../../../common/knowledge/records'
 import { usePageState } from '../../../shell/stores/page-store'
-import { Dialog, DialogLoadingSkeleton } from '../../../ui'
-import type { KnowledgeEditorHandle } from '../editor/knowledge-block-editor'
+import { Dialog } from '../../../ui'
+import { KnowledgeBlockEditor, type KnowledgeEditorHandle } from '../editor/knowledge-block-editor'
 import { KnowledgeDocumentShell } from './document-frame'
 import type { KnowledgeDocumentSession } from './document-session'
-
-const KnowledgeBlockEditor = lazy(async () => ({
-  default: (await import('../editor/knowledge-block-editor')).KnowledgeBlockEditor,
-}))
 
 interface KnowledgeDocumentLayerProps {
   session: KnowledgeDocumentSession
@@ -44,6 +40,7 @@ export function KnowledgeDocumentLayer({ session, library, onClose }: KnowledgeD
       fullWindow={immersive}
       busy={busy}
       bodyClassName="flex flex-col overflow-hidden p-0"
+      focusAtOpening={() => editor.current?.focus()}
       onEscapeKeyDown={event => editor.current?.closeSlashMenu() && event.preventDefault()}
     >
       <KnowledgeDocumentShell
@@ -53,9 +50,7 @@ export function KnowledgeDocumentLayer({ session, library, onClose }: KnowledgeD
         onImmersiveChange={setImmersive}
         onClose={onClose}
       />
-      <Suspense fallback={<DialogLoadingSkeleton label="正在加载编辑器" className="p-5" />}>
-        <KnowledgeBlockEditor ref={editor} content={content} readOnly={busy} onChange={session.contentChanged} />
-      </Suspense>
+      <KnowledgeBlockEditor ref={editor} content={content} readOnly={busy} onChange={session.contentChanged} />
     </Dialog>
   )
 }

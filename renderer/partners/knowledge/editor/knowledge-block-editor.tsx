@@ -13,6 +13,7 @@ const CURSOR_MARGIN = { top: 16, right: 0, bottom: 140, left: 0 }
 export interface KnowledgeEditorHandle {
   /** Whether it was open. A dialog sees Escape before the editor does, and has to ask. */
   closeSlashMenu: () => boolean
+  focus: () => void
 }
 
 interface KnowledgeBlockEditorProps {
@@ -35,7 +36,6 @@ export const KnowledgeBlockEditor = memo(function KnowledgeBlockEditor({
     (): UseEditorOptions => ({
       ...initialContent(content),
       extensions: [...knowledgeExtensions(), menu.extension()],
-      autofocus: 'start',
       editorProps: {
         attributes: { class: 'knowledge-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': '文档正文' },
         scrollThreshold: CURSOR_MARGIN,
@@ -47,7 +47,10 @@ export const KnowledgeBlockEditor = memo(function KnowledgeBlockEditor({
     }),
   )
   const editor = useEditor(options)
-  useImperativeHandle(ref, () => ({ closeSlashMenu: () => menu.close() }), [menu])
+  useImperativeHandle(ref, () => ({ closeSlashMenu: () => menu.close(), focus: () => editor.view.focus() }), [
+    menu,
+    editor,
+  ])
   useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly])
 
   return (
