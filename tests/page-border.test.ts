@@ -23,7 +23,13 @@ const NOTHING = ['undefined', 'undefined', 'undefined', 'refused', 'refused']
 
 it('answers neither a document from outside in a frame nor a foreign tab', async () => {
   const machine = await Machine.create()
-  const site = createServer((_request, response) => response.end('A foreign page')).listen(0, '127.0.0.1')
+  // Its tab loads unseen, where the test can't look in, so the foreign page tells its own site what it got.
+  let reported: string[] | undefined
+  const site = createServer((request, response) => {
+    if (request.url?.startsWith('/got/')) reported = request.url.split('/').slice(2)
+    response.setHeader('Content-Type', 'text/html')
+    response.end(`<script>${REACH_OUT}.then(got => fetch('/got/' + got.join('/')))</script>`)
+  }).listen(0, '127.0.0.1')
   await once(site, 'listening')
   try {
     const page = await machine.open()
@@ -36,13 +42,10 @@ it('answers neither a document from outside in a frame nor a foreign tab', async
     expect(await page.frame('outside')?.evaluate(REACH_OUT)).toEqual(NOTHING)
 
     const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
-    const opened = page.context().waitForEvent('page')
     await page.evaluate(`genericChannelBridge.invoke('tabsBroswer', { action: 'create-tab', data: { url: '${url}' } })`)
-    const tab = await opened
-    await tab.waitForURL(url)
-    expect(await tab.evaluate(REACH_OUT)).toEqual(NOTHING)
+    await expect.poll(() => reported).toEqual(NOTHING)
   } finally {
     site.close()
     await machine.remove()
   }
-})
+}, 120_000)
