@@ -10,6 +10,7 @@ export class EngineState {
   readonly tabPages = new Map<number, Page>()
   /** The addresses that the program opens are no steps that the user has recorded. */
   ownNavigations = 0
+  private ownAddress?: string
 
   constructor(
     readonly chrome: OpenChrome,
@@ -44,9 +45,18 @@ export class EngineState {
   async navigate(go: (page: Page) => Promise<unknown>): Promise<void> {
     this.ownNavigations++
     try {
-      await go(this.currentPage)
+      const page = this.currentPage
+      await go(page)
+      this.ownAddress = page.url()
     } finally {
       this.ownNavigations--
     }
+  }
+
+  /** Asked for each new page, which can report after the program's own navigation has ended. */
+  ledTo(address: string): boolean {
+    const isOwn = this.ownNavigations > 0 || address === this.ownAddress
+    this.ownAddress = undefined
+    return isOwn
   }
 }

@@ -77,8 +77,8 @@ export class PickerSetup {
       }
       const tab = FIRST_TAB_NUMBER + tabs.indexOf(page)
       link.receive(tab, report)
-      if (report.kind === 'hello' && report.isNew && state.ownNavigations === 0 && (await wasTyped(page)))
-        link.addressTyped(tab, report.url)
+      if (report.kind !== 'hello' || !report.isNew || state.ledTo(report.url)) return
+      if (await wasTyped(page, report.url)) link.addressTyped(tab, report.url)
     })
     const script = pickerScript(await readFile(join(this.builtFolder, 'injected.js'), 'utf8'), binding)
     await context.addInitScript(script)
@@ -86,8 +86,10 @@ export class PickerSetup {
   }
 }
 
-async function wasTyped(page: Page): Promise<boolean> {
+/** The tab may have gone on to another address by the time that it answers. */
+async function wasTyped(page: Page, url: string): Promise<boolean> {
   const devtools = await page.context().newCDPSession(page)
   const { entries, currentIndex } = await devtools.send('Page.getNavigationHistory').finally(() => devtools.detach())
-  return ['typed', 'generated'].includes(entries[currentIndex]?.transitionType ?? '')
+  const entry = entries.slice(0, currentIndex + 1).findLast(visited => visited.url === url) ?? entries[currentIndex]
+  return ['typed', 'generated'].includes(entry?.transitionType ?? '')
 }

@@ -3,7 +3,7 @@ declare const chrome: {
   runtime: {
     getURL(path: string): string
     sendMessage(message: unknown): Promise<unknown>
-    onMessage: ChromeEvent<[message: never, sender: { tab?: { id?: number } }]>
+    onMessage: ChromeEvent<[message: never, sender: { tab?: { id?: number }; documentId: string }]>
     onStartup: ChromeEvent<[]>
     onInstalled: ChromeEvent<[]>
   }
@@ -12,7 +12,9 @@ declare const chrome: {
     onRemoved: ChromeEvent<[tab: number]>
   }
   webNavigation: {
-    onCommitted: ChromeEvent<[details: { tabId: number; frameId: number; transitionQualifiers: string[] }]>
+    onCommitted: ChromeEvent<
+      [details: { tabId: number; frameId: number; documentId: string; transitionQualifiers: string[] }]
+    >
   }
 }
 

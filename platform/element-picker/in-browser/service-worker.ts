@@ -12,16 +12,15 @@ const link = fetch(chrome.runtime.getURL('link.json'))
       ),
   )
 
-const typedInto = new Set<number>()
+/** By tab. A page's greeting can arrive after the next page's start, so the document is named. */
+const typedDocuments = new Map<number, string>()
 
 // Chrome starts a worker only for events that it listens to.
 chrome.runtime.onStartup.addListener(() => {})
 chrome.runtime.onInstalled.addListener(() => {})
 
-chrome.webNavigation.onCommitted.addListener(({ tabId, frameId, transitionQualifiers }) => {
-  if (frameId !== 0) return
-  if (transitionQualifiers.includes('from_address_bar')) typedInto.add(tabId)
-  else typedInto.delete(tabId)
+chrome.webNavigation.onCommitted.addListener(({ tabId, frameId, documentId, transitionQualifiers }) => {
+  if (frameId === 0 && transitionQualifiers.includes('from_address_bar')) typedDocuments.set(tabId, documentId)
 })
 
 chrome.runtime.onMessage.addListener((report: PageReport, sender) => {
@@ -29,7 +28,9 @@ chrome.runtime.onMessage.addListener((report: PageReport, sender) => {
   if (tab === undefined) return
   void link.then(ready => {
     ready.receive(tab, report)
-    if (report.kind === 'hello' && typedInto.delete(tab) && report.isNew) ready.addressTyped(tab, report.url)
+    if (report.kind !== 'hello' || typedDocuments.get(tab) !== sender.documentId) return
+    typedDocuments.delete(tab)
+    if (report.isNew) ready.addressTyped(tab, report.url)
   })
 })
 
