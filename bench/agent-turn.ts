@@ -105,7 +105,7 @@ async function measureHolds(bed: AgentBed, agent: AgentBackend): Promise<Measure
     streams.push(longest.stream)
   }
   return [
-    { name: 'event loop held by the start of a turn', value: median(starts), limit: 20, unit: 'ms' },
+    { name: 'event loop held by the start of a turn', value: median(starts), limit: 12, unit: 'ms' },
     { name: 'event loop held by 10,000 deltas', value: median(streams), limit: 12, unit: 'ms' },
   ]
 }

@@ -2,11 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { chromium } from 'playwright-core'
 import { build } from 'vite'
 import { PAGE_ORIGIN } from '../common/app-constants'
-import { PageServer } from '../platform/desktop-shell/chromium/page-server'
-import { findChromium } from '../platform/desktop-shell/chromium/process'
+import { openPagesAlone } from '../tests/pages-alone'
 import { type Measurement, median } from './measurement'
 
 const renderer = join(import.meta.dirname, '../renderer')
@@ -16,7 +14,7 @@ export async function measureAnswer(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-answer-'))
   try {
     await buildPage(folder)
-    const { blocks, whole, code, heavy, file } = await measureIn(folder)
+    const { blocks, whole, code, heavy, file, annotations } = await measureIn(folder)
     return [
       { name: 'update of a long answer', value: median(blocks), limit: 16, unit: 'ms' },
       { name: 'worst update of a long answer', value: Math.max(...blocks), limit: 50, unit: 'ms' },
@@ -30,6 +28,7 @@ export async function measureAnswer(): Promise<Measurement[]> {
       { name: 'standstill at the worst hostile answer', value: Math.max(...heavy), limit: 300, unit: 'ms' },
       { name: 'beginning of a Markdown file of 1 MB', value: file.beginning, limit: 2_000, unit: 'ms' },
       { name: 'standstill while that file is drawn', value: file.standstill, limit: 200, unit: 'ms' },
+      { name: '200 annotations over a long answer', value: median(annotations), limit: 100, unit: 'ms' },
     ]
   } finally {
     await rm(folder, { recursive: true, force: true })
@@ -58,26 +57,16 @@ async function buildPage(outDir: string) {
 }
 
 async function measureIn(folder: string): Promise<Measured> {
-  const server = new PageServer(folder, (_request, socket) => socket.destroy())
-  const port = await server.listen()
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: [
-      '--no-sandbox',
-      '--disable-gpu',
-      `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`,
-    ],
-  })
+  const { browser, close } = await openPagesAlone(folder)
   try {
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
     await page.goto(`${PAGE_ORIGIN}/writing.html`)
     return await page.evaluate('window.measure()')
   } finally {
-    await browser.close()
-    server.close()
+    await close()
   }
 }
 
-interface Measured extends Record<'blocks' | 'whole' | 'code' | 'heavy', number[]> {
+interface Measured extends Record<'blocks' | 'whole' | 'code' | 'heavy' | 'annotations', number[]> {
   file: { beginning: number; standstill: number; end: number }
 }

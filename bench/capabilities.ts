@@ -9,6 +9,7 @@ import { type Measurement, median } from './measurement'
 import { type RunningProgram, runProgram } from './running-program'
 
 const [APPS, SKILLS, SCHEDULES] = [50, 100, 40]
+const ENTRIES = 15
 const KEYS = 40
 /** The answer has to go on while the keys are measured. */
 const MODEL_PACE_MS = 30
@@ -27,7 +28,7 @@ export async function measureCapabilities(): Promise<Measurement[]> {
     const appCode = await equip(program, desk, full, folder)
 
     const entries: Record<'full' | 'bare', number[]> = { full: [], bare: [] }
-    for (let run = 0; run < 5; run++) {
+    for (let run = 0; run < ENTRIES; run++) {
       entries.bare.push(await enter(page, bare))
       entries.full.push(await enter(page, full))
     }
@@ -49,8 +50,9 @@ export async function measureCapabilities(): Promise<Measurement[]> {
       await sidebar.click()
     }
     const run = await desk.result(taskId)
-    const hasLogged = run?.status === 'running'
-    if (!hasLogged) console.warn(`The app did not outlast the keys: ${JSON.stringify(run)?.slice(0, 600)}`)
+    if (run?.status !== 'running') throw new Error(`The app did not outlast the keys: ${run?.status}`)
+    if (!(await page.getByRole('button', { name: '停止生成' }).isVisible()))
+      throw new Error('The answer did not outlast the keys.')
     return [
       {
         name: `entering a partner with ${APPS} apps, ${SKILLS} skills, ${SCHEDULES} schedules`,
@@ -60,7 +62,7 @@ export async function measureCapabilities(): Promise<Measurement[]> {
       },
       {
         name: 'a key beside an answer, an app’s log and four open cards',
-        value: hasLogged ? median(keys.open) / median(keys.closed) : Number.NaN,
+        value: median(keys.open) / median(keys.closed),
         limit: 1.2,
         unit: 'times',
       },

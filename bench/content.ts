@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { declaredOutputForPath } from '../main/content/policy/declared-output'
 import { type ContentOfTest, openContent } from '../main/content/testing'
 import { copyFileDurably } from '../main/store/file-assets/durable-files'
 import { type Measurement, median } from './measurement'
@@ -16,14 +17,30 @@ async function medianOfFive(work: () => unknown): Promise<number> {
   return median(times)
 }
 
-/** What large files and many deliveries cost. */
+/** What large files, hostile pages and many deliveries cost. */
 export async function measureContent(): Promise<Measurement[]> {
   const content = await openContent()
   try {
-    return [...(await largeFile(content)), ...(await manyDeliveries(content))]
+    return [await hostilePreview(content), ...(await largeFile(content)), ...(await manyDeliveries(content))]
   } finally {
     content.remove()
   }
+}
+
+/** From the request to the answer: checks, a hidden Chromium's start, the picture and the records. */
+async function hostilePreview({ upload, service, actor }: ContentOfTest): Promise<Measurement> {
+  const times = []
+  for (let round = 0; round < 5; round++) {
+    const revision = await upload(`page-${round}.html`, '<meta '.repeat(50_000))
+    const outputKey = declaredOutputForPath(`page-${round}.html`).outputKey
+    times.push(
+      await timed(async () => {
+        const { result } = await service.requestInspection({ ...actor, ...revision, outputKey })
+        if (!result.ok) throw new Error(`The preview has failed: ${JSON.stringify(result)}`)
+      }),
+    )
+  }
+  return { name: 'preview of 300 KB of unclosed tags', value: median(times), limit: 1000, unit: 'ms' }
 }
 
 async function largeFile({ write, at, present, files }: ContentOfTest): Promise<Measurement[]> {

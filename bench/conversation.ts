@@ -1,12 +1,7 @@
-import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { PAGE_ORIGIN } from '../common/app-constants'
-import { PageServer } from '../platform/desktop-shell/chromium/page-server'
-import { findChromium } from '../platform/desktop-shell/chromium/process'
+import { openPagesAlone } from '../tests/pages-alone'
 import type { Measurement } from './measurement'
-
-/** `npm run bench` has built them. */
-const pages = join(import.meta.dirname, '../dist/pages')
 
 /** Keeps how long it took until the last click was painted, and how long the longest frame lasted. */
 const WATCH = `
@@ -64,20 +59,13 @@ async function openAndWrite(page: Page) {
 }
 
 async function onPage<Result>(use: (page: Page) => Promise<Result>): Promise<Result> {
-  const server = new PageServer(pages, (_request, socket) => socket.destroy())
-  const port = await server.listen()
-  const hostRule = `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ['--no-sandbox', '--disable-gpu', hostRule],
-  })
+  const { browser, close } = await openPagesAlone()
   try {
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 }, locale: 'zh-CN' })
     await page.addInitScript(WATCH)
     await page.goto(`${PAGE_ORIGIN}/#/test`)
     return await use(page)
   } finally {
-    await browser.close()
-    server.close()
+    await close()
   }
 }

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import type { WorkspaceSessionApi } from '../common/ipc/window'
 import { apiOf } from '../tests/bridge'
 import { inTemporaryFolder, type Measurement, median } from './measurement'
-import { runProgram } from './running-program'
+import { type RunningProgram, runProgram } from './running-program'
 
 const FILES = 1000
 const MATERIALS = 500
@@ -23,11 +23,12 @@ export const measurePartnerPages = (): Promise<Measurement[]> =>
       for (const path of paths) await writeFile(path, `${path}\n${PARAGRAPH}`)
       await writeFile(join(folder, 'choice'), paths.join('\u001f'))
     }
-    const { page, quit } = await runProgram(folder, 1, {
+    const program = await runProgram(folder, 1, {
       PATH: join(folder, 'bin') + delimiter + process.env.PATH,
       DISPLAY: ':77',
     })
     try {
+      const { page } = program
       page.setDefaultTimeout(180_000)
       await page.getByRole('button', { name: '的更多操作' }).first().click()
       await page.getByRole('menuitem', { name: '管理' }).click()
@@ -47,7 +48,7 @@ export const measurePartnerPages = (): Promise<Measurement[]> =>
       for (let run = 0; run < 3; run++) openings.push(await openAssets(page))
       const keys = (await timeKey(page, '长文档')) / (await timeKey(page, '空文档'))
       await choose('新资料', POLLED_FILES)
-      const frame = await worstFrameOfImport(page)
+      const frame = await worstFrameOfImport(program)
       return [
         { name: 'a key in 80,000 characters, against one in an empty document', value: keys, limit: 2, unit: 'times' },
         {
@@ -59,7 +60,7 @@ export const measurePartnerPages = (): Promise<Measurement[]> =>
         { name: 'worst frame there while an import is polled', value: frame, limit: 50, unit: 'ms' },
       ]
     } finally {
-      await quit()
+      await program.quit()
     }
   })
 
@@ -95,13 +96,13 @@ async function timeKey(page: Page, title: string): Promise<number> {
   return median(times)
 }
 
-async function worstFrameOfImport(page: Page): Promise<number> {
+async function worstFrameOfImport({ page, unwatched }: RunningProgram): Promise<number> {
   await page.getByRole('button', { name: '导入知识文件' }).click()
   await page.getByRole('button', { name: '选择文件' }).click()
   await page.getByText('个解析中').waitFor()
   // Past the notice's entrance.
   await pause(500)
-  return page.evaluate<number>(`new Promise(resolve => {
+  return unwatched<number>(`new Promise(resolve => {
     const start = performance.now()
     let last = start
     let worst = 0

@@ -7,6 +7,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import type { AuthProfile } from '../common/apps/account'
 import type { AiApi } from '../common/ipc/window'
 import { type Cloud, startCloud } from '../platform/cloud/server'
+import { evaluateUnwatched } from './unwatched-page'
 
 const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
 const PHONE = '13800138000'
@@ -21,6 +22,11 @@ export interface RunningProgram {
   /** From the start of the process until a partner can be opened. */
   readonly shownAfter: number
   readonly cloud: Cloud
+  /**
+   * Runs a script in the page as its user has it. While Playwright listens, the page copies each message of the main
+   * process for it, which takes far longer than reading a large one. `page` is of no use afterwards.
+   */
+  unwatched<T>(expression: string): Promise<T>
   quit(): Promise<void>
 }
 
@@ -69,6 +75,10 @@ export async function runProgram(
     cloud,
     ask: (method, ...args) => page.evaluate(`aiApi.${method}(...${JSON.stringify(args)})`),
     shownAfter: performance.now() - startedAt,
+    async unwatched(expression) {
+      await browser.close()
+      return evaluateUnwatched(await debuggingAddress(portFile), expression)
+    },
     async quit() {
       await browser.close()
       program.kill('SIGTERM')
@@ -78,10 +88,12 @@ export async function runProgram(
   }
 }
 
-async function connect(portFile: string): Promise<Browser> {
+const connect = async (portFile: string): Promise<Browser> => chromium.connectOverCDP(await debuggingAddress(portFile))
+
+async function debuggingAddress(portFile: string): Promise<string> {
   for (;;) {
     const [port] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')
-    if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    if (port) return `http://127.0.0.1:${port}`
     await pause(10)
   }
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { isValidCronExpression, nextRunTime, parseCronExpression } from './cron-expression'
+import { nextRunTime, parseCronExpression } from './cron-expression'
 
 describe('cron expressions', () => {
   it.each([
@@ -52,7 +52,7 @@ describe('cron expressions', () => {
       '5-1 * * * *',
       '*-5 * * * *',
     ]
-    expect(refused.filter(isValidCronExpression)).toEqual([])
+    for (const expression of refused) expect(() => parseCronExpression(expression), expression).toThrow()
     expect(() => parseCronExpression('0 24 * * *')).toThrow('"24" is no valid hour')
     expect(() => nextRunTime('* * * * *', new Date(), 'Mars/Olympus')).toThrow()
   })

@@ -44,15 +44,6 @@ export function parseCronExpression(expression: string): CronExpression {
   }
 }
 
-export function isValidCronExpression(expression: string): boolean {
-  try {
-    parseCronExpression(expression)
-    return true
-  } catch {
-    return false
-  }
-}
-
 /**
  * The first time after the given instant at which the expression falls due, by the clock of the zone or else of
  * this machine. Nothing when no such day exists. Fails for an invalid expression and an unknown zone.

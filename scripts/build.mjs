@@ -9,19 +9,17 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const dist = join(root, 'dist')
 const stampFile = join(dist, 'stamps.json')
 
-// Programs that run on Node; an entry joins as soon as its source exists.
-const nodeEntries = Object.fromEntries(
-  Object.entries({
-    'main/index': 'main/index.ts',
-    'main/database-copy': 'main/store/rescue/database-copy.ts',
-    'main/document-worker': 'main/knowledge/extraction/document-worker.ts',
-    'main/knowledge-thread': 'main/knowledge/knowledge-thread.ts',
-    'main/pdf-page-worker': 'main/content/rendering/pdf-page-worker.ts',
-    'executor/index': 'platform/executor/main.ts',
-    'cloud/index': 'platform/cloud/index.ts',
-    'dingtalk/index': 'platform/dingtalk/testing/terminal-chat.ts',
-  }).filter(([, source]) => existsSync(join(root, source))),
-)
+// Programs that run on Node.
+const nodeEntries = {
+  'main/index': 'main/index.ts',
+  'main/database-copy': 'main/store/rescue/database-copy.ts',
+  'main/document-worker': 'main/knowledge/extraction/document-worker.ts',
+  'main/knowledge-thread': 'main/knowledge/knowledge-thread.ts',
+  'main/pdf-page-worker': 'main/content/rendering/pdf-page-worker.ts',
+  'executor/index': 'platform/executor/main.ts',
+  'cloud/index': 'platform/cloud/index.ts',
+  'dingtalk/index': 'platform/dingtalk/testing/terminal-chat.ts',
+}
 
 // Packages that the main process loads at its start. In one piece they load many times faster than as hundreds of files.
 const bundled = [
@@ -145,9 +143,7 @@ async function buildPages(vite, plugins) {
   // Whoever builds may be a test, with an environment of its own. The pages are for people, in React's fast form.
   const { NODE_ENV } = process.env
   process.env.NODE_ENV = 'production'
-  const pagePlugins = existsSync(join(root, 'renderer/vite-plugins.mjs'))
-    ? (await import(pathToFileURL(join(root, 'renderer/vite-plugins.mjs')).href)).default()
-    : []
+  const pagePlugins = (await import(pathToFileURL(join(root, 'renderer/vite-plugins.mjs')).href)).default()
   await vite.build({
     ...plugins,
     plugins: [...plugins.plugins, ...pagePlugins],

@@ -35,7 +35,10 @@ const lock = createHash('sha1')
   .digest('hex')
 const marker = join(root, 'node_modules/.korvane-lock')
 if (!existsSync(marker) || readFileSync(marker, 'utf8') !== lock) {
-  console.log('Installing packages …')
+  console.log('Installing packages, which can take some minutes …')
+  // Where the database's binary can't be fetched it is compiled, and then Node's headers can seldom be fetched either.
+  const nodeFolder = resolve(process.execPath, '../..')
+  if (existsSync(join(nodeFolder, 'include/node/node.h'))) process.env.npm_config_nodedir ??= nodeFolder
   run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], {
     shell: process.platform === 'win32',
   })

@@ -8,7 +8,7 @@ import { ACTUATOR_PORT } from '../common/apps/executor-contract'
 import { OptionType } from '../common/apps/task-document'
 import { buildStablePortSeed } from '../main/apps/workspaces/remote-debug-ports'
 import { closeChrome, openChrome } from '../platform/chrome/chrome-process'
-import { endChrome, findChrome } from '../platform/chrome/running-chrome'
+import { findChrome } from '../platform/chrome/running-chrome'
 import { findChromium } from '../platform/desktop-shell/chromium/process'
 import { extract, field, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
@@ -28,11 +28,9 @@ const squatters = [ACTUATOR_PORT, WS_PORT].map(port =>
     .on('error', () => {})
     .listen(port, '127.0.0.1'),
 )
-const machines: Machine[] = []
 
 async function startProgram() {
   const machine = await Machine.create()
-  machines.push(machine)
   const page = await signIn(machine)
   page.setDefaultTimeout(PATIENTLY.timeout)
   await button(page, '开始任务').first().waitFor()
@@ -63,10 +61,7 @@ beforeAll(async () => {
   await build()
   one = await startProgram()
 })
-afterAll(async () => {
-  const chrome = await one?.chrome()
-  if (chrome) await endChrome(chrome)
-  await Promise.all(machines.map(machine => machine.remove()))
+afterAll(() => {
   for (const server of [site, ...squatters]) server.close()
 })
 

@@ -8,8 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { DEFAULT_RUN_CONFIG } from '../common/run-params'
 import type { SessionEvent } from '../common/sessions/session-events'
 import { pythonTask } from '../main/cloud/payload-cipher'
-import { getCredentialManager } from '../main/config/credentials/credential-manager'
-import { addLlmConnection } from '../main/config/llm/llm-connections'
+import { addScriptedConnection } from '../main/config/llm/testing'
 import { addSessionEventObserver } from '../main/desktop/session-event-bridge'
 import { registerAppLifecycle } from '../main/shell/lifecycle'
 import { startServices } from '../main/shell/start-services'
@@ -27,6 +26,7 @@ import { inputsOf, layOut, outputsOf } from '../platform/cloud/seeds/apps/flow'
 import { createInMemoryShell, type InMemoryShell } from '../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../platform/desktop-shell/main'
 import { build } from '../scripts/build.mjs'
+import { endProcessesIn } from './processes'
 
 vi.hoisted(() => {
   process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
@@ -62,16 +62,7 @@ beforeAll(async () => {
   applyAppStorageEnvironment(getAppStorageLayout())
   model = await startScriptedMessagesServer()
   context = createAppBootstrapContext()
-  addLlmConnection({
-    slug: 'scripted',
-    name: 'Scripted',
-    providerType: 'anthropic_compatible',
-    baseUrl: model.url,
-    authType: 'api_key_with_endpoint',
-    defaultModel: 'claude-sonnet-4-6',
-    createdAt: 1,
-  })
-  await getCredentialManager().setLlmApiKey('scripted', 'key')
+  await addScriptedConnection(model.url)
   registerAppLifecycle(context)
   await startServices(context)
   addSessionEventObserver((_channel, _target, event) => events.push(event))
@@ -99,6 +90,7 @@ afterAll(async () => {
   await shell.app.ended
   await model.close()
   site.close().closeAllConnections()
+  endProcessesIn(userData)
   rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
 })
 

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { CustomCodeMode, OptionType } from '../common/apps/task-document'
 import type { BusinessWorkspace } from '../common/apps/workspace-apps'
 import { column, type FlowStep } from '../platform/cloud/seeds/apps/flow'
@@ -48,10 +48,6 @@ beforeAll(async () => {
   slow = await desk.publish('慢', [oneRow, endless])
   await desk.bind(first, ['shop-prices', 'link-list', 'page-check', 'form-fill', slow])
 }, LONG)
-afterAll(async () => {
-  await machine.remove()
-  expect(machine.errors).toEqual([])
-})
 
 /** Executors, their Pythons and the partners' Chromes: all of them inherit the executor's port. */
 const runProcesses = () =>

@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished } from 'vitest'
 import { answered, button, chatJourney, composer, conversation, newConversation, openPartner, say } from './chat'
+import { HELD_BACK_IN_FRAME } from './page-errors'
 import type { Machine } from './program'
 
 const PATIENT = { timeout: 20_000 }
@@ -196,6 +197,7 @@ chatJourney('previews each kind of delivery, and lets none of them act', async (
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content)
   copyFileSync(made('python.xlsx'), join(folder, '订单.xlsx'))
   const paths = [...Object.keys(files), '订单.xlsx'].map(name => join(folder, name))
+  machine.allowErrors(HELD_BACK_IN_FRAME)
   machine.cloud.switches.playModel('交出文件', [
     { tools: [{ name: 'mcp__workspace__present_files', input: { paths } }] },
     { text: '都在这里了。' },

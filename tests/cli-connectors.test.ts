@@ -18,9 +18,7 @@ const PATIENCE = { timeout: 60_000 }
 
 async function createMachine(): Promise<Machine> {
   await build()
-  const machine = await Machine.create()
-  onTestFinished(() => machine.remove())
-  return machine
+  return Machine.create()
 }
 
 async function feishuRow(page: Page) {
@@ -105,5 +103,4 @@ it('signs in to Feishu once for two partners', async () => {
   await answered(page, 'node_modules/.bin/lark-cli')
   await (await feishuRow(page)).getByRole('switch').click()
   await expect.poll(states, PATIENCE).toEqual(['connected', 'ready'])
-  expect(machine.errors).toEqual([])
 }, 180_000)

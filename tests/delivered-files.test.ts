@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
+import { HELD_BACK_IN_FRAME } from './page-errors'
 import { workbenchJourney } from './workbench-journey'
 
 const card = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -34,18 +35,23 @@ workbenchJourney('a delivered file opens in the view of its kind', 'artifacts', 
   await page.getByRole('region', { name: '通知' }).getByText('工作台没有这个文件').waitFor()
 })
 
-workbenchJourney('a delivered page runs no script, and only its button closes it', 'artifacts', async page => {
-  const preview = page.getByRole('dialog')
-  await card(page, '打开 门店巡检结果.html').click()
-  const delivered = page.frameLocator('iframe[title="门店巡检结果.html"]')
-  await delivered.getByText('共 12 家门店').click()
-  await page.keyboard.press('Escape')
-  await preview.getByRole('button', { name: '复制' }).click()
-  await page.getByText('已复制 HTML').waitFor()
-  expect(await copiedText(page)).not.toContain('<base')
-  await preview.getByRole('button', { name: '关闭', exact: true }).click()
-  await preview.waitFor({ state: 'detached' })
-})
+workbenchJourney(
+  'a delivered page runs no script, and only its button closes it',
+  'artifacts',
+  async (page, errors) => {
+    errors.allow(HELD_BACK_IN_FRAME)
+    const preview = page.getByRole('dialog')
+    await card(page, '打开 门店巡检结果.html').click()
+    const delivered = page.frameLocator('iframe[title="门店巡检结果.html"]')
+    await delivered.getByText('共 12 家门店').click()
+    await page.keyboard.press('Escape')
+    await preview.getByRole('button', { name: '复制' }).click()
+    await page.getByText('已复制 HTML').waitFor()
+    expect(await copiedText(page)).not.toContain('<base')
+    await preview.getByRole('button', { name: '关闭', exact: true }).click()
+    await preview.waitFor({ state: 'detached' })
+  },
+)
 
 workbenchJourney('the menu of a file says what went wrong', 'artifacts', async page => {
   await card(page, '打开 sum.py').click({ button: 'right' })

@@ -15,6 +15,7 @@ import { startCloud } from '../platform/cloud/server'
 import { extract, field, runFlow, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
+import { endProcessesIn } from './processes'
 
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 })
 vi.stubEnv('KORVANE_HEADLESS', '1')
@@ -28,6 +29,7 @@ const soon = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, {
 afterAll(async () => {
   site.close()
   await cloud.close()
+  endProcessesIn(root)
   rmSync(root, { recursive: true, force: true, maxRetries: 20 })
 })
 

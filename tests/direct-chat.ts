@@ -1,11 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { ai } from '../common/ipc/channels/ai'
 import type { Args, Reply } from '../common/ipc/contract'
 import type { SessionEvent } from '../common/sessions/session-events'
 import { openPartner } from './chat'
+import { connectOwnModel } from './own-model'
+import { listProcesses } from './processes'
 import type { Machine } from './program'
 
 type Channels = typeof ai
@@ -24,10 +23,7 @@ export class DirectChat {
 
   /** From now on the model at this address answers. */
   static async withModel(page: Page, machine: Machine, url: string): Promise<DirectChat> {
-    const file = join(machine.folder, 'cloud/settings.json')
-    const settings = JSON.parse(await readFile(file, 'utf8'))
-    const provider = { url, key: 'own-key', models: ['own-model'] }
-    await machine.restartCloud(() => writeFile(file, JSON.stringify({ ...settings, provider })))
+    await connectOwnModel(machine, url)
     const chat = new DirectChat(page, machine, /ai-workspaces\/([^/]+)\/chat/.exec(page.url())?.[1] ?? '')
     await chat.ask('ensureManagedLlmConnection', 'journey')
     await chat.listen()
@@ -72,11 +68,4 @@ export class DirectChat {
 
 /** The command lines of the processes whose environment names this machine's folder. */
 export const processesOf = ({ folder }: Machine): string[] =>
-  readdirSync('/proc').flatMap(id => {
-    try {
-      const isOwn = readFileSync(`/proc/${id}/environ`, 'utf8').includes(folder)
-      return isOwn ? readFileSync(`/proc/${id}/cmdline`, 'utf8').replaceAll('\0', ' ') : []
-    } catch {
-      return []
-    }
-  })
+  listProcesses().flatMap(({ command, environment }) => (environment.includes(folder) ? command : []))

@@ -1,7 +1,8 @@
 import { expect } from 'vitest'
 import { answered, button, chatJourney, composer, conversation, newConversation, openList, say } from './chat'
+import { CONVERSATION_GONE } from './page-errors'
 
-chatJourney('talks with a partner for the first time', async page => {
+chatJourney('talks with a partner for the first time', async (page, machine) => {
   await page.getByRole('heading', { name: 'Hola，有什么可以帮助您的吗?' }).waitFor()
   // Whoever opens a partner can write at once.
   await page.keyboard.type('看看排版')
@@ -24,6 +25,7 @@ chatJourney('talks with a partner for the first time', async page => {
   await list.getByRole('button', { name: /^看看排版/ }).click()
   await conversation(page).getByText('我收到了：“再说一遍”').waitFor()
   await openList(page)
+  machine.allowErrors(CONVERSATION_GONE)
   await list.getByRole('button', { name: '删除 看看排版' }).click()
   await list.getByRole('button', { name: '确认删除' }).click()
   await page.keyboard.press('Escape')

@@ -78,13 +78,7 @@ beforeAll(async () => {
   partner = (await desk.partners())[0] ?? expect.fail('There is no partner.')
 })
 
-afterAll(async () => {
-  const chrome = await runningChrome()
-  if (chrome) await endChrome(chrome)
-  await machine.remove()
-  site.close()
-  expect(machine.errors).toEqual([])
-})
+afterAll(() => site.close())
 
 it('builds an app by picking in Chrome, runs it, and opens it again as it was', async () => {
   const list = `${site.url}/list`
@@ -189,6 +183,7 @@ it('loses neither the app nor the work on it when loading or saving fails', asyn
   await edit(appCode)
   await card(page, '移动到元素').dragTo(button(page, '插入流程节点').last())
   await button(page, '保存').click()
+  machine.allowErrors('空间已满')
   machine.cloud.switches.setFault('/app/release', { refuse: '空间已满' })
   await button(page, '保存').click()
   await page.getByText('空间已满').waitFor()
@@ -217,7 +212,7 @@ it('offers a sealed draft after the login has expired', async () => {
   expect(await stored()).not.toContain(secret)
 
   await machine.quit()
-  machine.cloud.switches.expireLogins()
+  machine.expireLogins()
   await start()
   await visitEditor(page)
   await button(page, '恢复').click()

@@ -1,11 +1,8 @@
 import type { Locator, Page } from 'playwright-core'
+import { visit } from './visit'
 
-/** Goes to the editor as a link would: the router counts the entries of the history, and needs the count to go back. */
 export const visitEditor = (page: Page, appCode?: string) =>
-  page.evaluate(`{
-    history.pushState({ idx: history.state.idx + 1 }, '', '#/taskFlowChart${appCode ? `?appCode=${appCode}` : ''}')
-    dispatchEvent(new PopStateEvent('popstate'))
-  }`)
+  visit(page, `/taskFlowChart${appCode ? `?appCode=${appCode}` : ''}`)
 
 export const card = (page: Page, title: string) => page.getByRole('group', { name: new RegExp(`^${title} #\\d+$`) })
 

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
 import { HEAVY_ANSWERS } from '../renderer/rich-content/testing/heavy-answers'
 import { answered, button, chatJourney, conversation, newConversation, openList, openPartner, say } from './chat'
+import { HELD_BACK_IN_FRAME } from './page-errors'
 
 const fence = (language: string, content: object) => `\`\`\`${language}\n${JSON.stringify(content)}\n\`\`\``
 
@@ -24,6 +25,7 @@ chatJourney('no answer calls a server or stops the page, also after a restart', 
     preview,
     `\u00a0<!doctype html><link rel=preconnect href="${host}"><img src="${host}/a"><h1>预览</h1>`,
   )
+  machine.allowErrors(HELD_BACK_IN_FRAME, /^Executing inline script violates/)
   const leaks = [
     ...['mask', 'fill', 'cursor', 'filter'].map(
       name => `<svg><rect width="9" height="9" ${name}="u\\72l(${host}/x)"/></svg>`,

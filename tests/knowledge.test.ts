@@ -12,6 +12,7 @@ import {
 import { build } from '../scripts/build.mjs'
 import { apiOf } from './bridge'
 import { answered, button, chatJourney, openPartner, say, signIn } from './chat'
+import { connectOwnModel } from './own-model'
 import { Machine } from './program'
 
 const PATIENT = { timeout: 60_000 }
@@ -133,7 +134,6 @@ it('a partner finds what was imported, also after a crash and in a copy of its d
   } finally {
     await machine.remove()
   }
-  expect(machine.errors).toEqual([])
 }, 300_000)
 
 chatJourney('a model files documents of its workspace, and no others', async (page, machine) => {
@@ -141,10 +141,7 @@ chatJourney('a model files documents of its workspace, and no others', async (pa
   const aside = { when: ({ toolNames }: ScriptedRequest) => toolNames.length === 0, text: 'NO_MEMORY' }
   const model = await startScriptedMessagesServer(...Array(5).fill(aside))
   try {
-    const file = join(machine.folder, 'cloud/settings.json')
-    const provider = { url: model.url, key: 'own-key', models: ['own-model'] }
-    const settings = { ...JSON.parse(readFileSync(file, 'utf8')), provider }
-    await machine.restartCloud(async () => writeFileSync(file, JSON.stringify(settings)))
+    await connectOwnModel(machine, model.url)
     await page.reload()
     await openPartner(page)
     const ai = apiOf<AiApi>(page, 'aiApi')

@@ -39,6 +39,7 @@ chatJourney('hires one complete partner, however often the hire breaks off', asy
     await press(hire, label)
     await hire.getByRole('button', { name: '重新召唤', disabled: false }).waitFor()
   }
+  machine.allowErrors(/^召唤数字伙伴失败.*(暂时不能下载|无法连接服务)/, /net::\w+ .*\/(wkp|dh\/instance)\//)
   switches.setFault('/dh/store/download', { refuse: '暂时不能下载', times: 1 })
   await breaksOff('开始召唤')
   for (const path of ['/wkp/add', '/wkp/batchAddAppToWkp', '/dh/instance/create']) {
@@ -187,6 +188,7 @@ chatJourney(
   async (page, machine) => {
     const pack = (name: string) => packTexts({ 'SKILL.md': `---\nname: ${name}\ndescription: 练习\n---\n\n照着做。\n` })
     const skill = (name: string) => ({ name, archive: pack(name).toString('base64') })
+    machine.allowErrors('SHA-256 不匹配')
     machine.cloud.switches.addSkills([
       ...Array.from({ length: 50 }, (_, number) => skill(`filler-${number}`)),
       skill('My Skill'),
@@ -225,6 +227,7 @@ chatJourney(
     }
 
     // Partners that could not be read since the start are not "no partners".
+    machine.allowErrors('服务繁忙')
     machine.cloud.switches.setFault('/dh/instance/list', { refuse: '服务繁忙' })
     await page.reload()
     await page.getByText('服务繁忙').first().waitFor()

@@ -9,6 +9,7 @@ import {
 } from '../platform/agent-program/testing/scripted-messages-server'
 import { chatJourney } from './chat'
 import { DirectChat, processesOf } from './direct-chat'
+import { CONVERSATION_GONE } from './page-errors'
 
 const SEED = Number(process.env.KORVANE_JOURNEY_SEED ?? 23)
 const STEPS = 60
@@ -45,6 +46,7 @@ const REPLIES: Record<string, ScriptedReply> = {
 chatJourney(
   'loses no message in a random mix of sends, stops, deletions, quits and kills',
   async (page, machine) => {
+    machine.allowErrors(CONVERSATION_GONE)
     const random = seededRandom(SEED)
     const kinds = Object.keys(REPLIES)
     const model = await startModel(({ lastText, toolResults }) => {
@@ -161,6 +163,7 @@ chatJourney('ends background commands with their conversation, at a quit, and af
   await serve()
   await running(2)
   expect(model.requests.findLast(isTurn)?.system).toContain('Answer in rhymes.')
+  machine.allowErrors(CONVERSATION_GONE)
   await chat.ask('deleteSession', first)
   await running(1)
   await chat.restart('SIGKILL')

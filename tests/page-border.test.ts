@@ -23,6 +23,7 @@ const NOTHING = ['undefined', 'undefined', 'undefined', 'refused', 'refused']
 
 it('answers neither a document from outside in a frame nor a foreign tab', async () => {
   const machine = await Machine.create()
+  machine.allowErrors("from origin 'null' has been blocked", `net::ERR_FAILED (${PAGE_ORIGIN}/)`)
   // Its tab loads unseen, where the test can't look in, so the foreign page tells its own site what it got.
   let reported: string[] | undefined
   const site = createServer((request, response) => {
@@ -39,13 +40,13 @@ it('answers neither a document from outside in a frame nor a foreign tab', async
       Object.assign(document.createElement('iframe'), { name: 'outside', sandbox: 'allow-scripts', srcdoc: 'A page', onload })
     )).then(() => {})`)
     // The content policy runs no script of the frame's own, so the test brings one in.
-    expect(await page.frame('outside')?.evaluate(REACH_OUT)).toEqual(NOTHING)
+    const outside = page.frameLocator('[name=outside]').getByText('A page')
+    expect(await outside.evaluate(REACH_OUT)).toEqual(NOTHING)
 
     const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
     await page.evaluate(`genericChannelBridge.invoke('tabsBroswer', { action: 'create-tab', data: { url: '${url}' } })`)
     await expect.poll(() => reported).toEqual(NOTHING)
   } finally {
     site.close()
-    await machine.remove()
   }
 }, 120_000)

@@ -16,10 +16,6 @@ const PATIENT = { timeout: 30_000 }
 async function openManagePage(environment: Record<string, string> = {}) {
   await build()
   const machine = await Machine.create()
-  onTestFinished(async () => {
-    await machine.remove()
-    expect(machine.errors).toEqual([])
-  })
   const put = (name: string, content: string | Uint8Array, mode = 0o644) => {
     const path = join(machine.folder, name)
     mkdirSync(dirname(path), { recursive: true })
@@ -219,6 +215,7 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
   await askForCode()
   await page.keyboard.press('Escape')
 
+  machine.allowErrors('发布数字人模板失败')
   switches.setFault('/dh/store/publish', { refuse: '商店维护中' })
   await button(page, '发布到市场').click()
   await page.getByLabel('模板 ID').fill('hardware')
@@ -242,6 +239,7 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
   await button(page, '添加').click()
   await page.getByRole('menuitem', { name: '从 ZIP 导入' }).click()
   await sees('0 个 APP 依赖')
+  machine.allowErrors('导入数字伙伴失败')
   switches.setFault('/dh/instance/create', { refuse: '稍后再来' })
   await button(page, '新建并导入').click()
   await sees('已中断')

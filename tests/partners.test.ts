@@ -9,6 +9,7 @@ const nameField = (page: Page) => page.getByRole('textbox', { name: '数字伙�
 
 chatJourney('makes, changes and deletes a partner, each after a refusal of the cloud', async (page, machine) => {
   const { switches } = machine.cloud
+  machine.allowErrors('名额已满', '名称已被占用', '服务维护中')
   await page.goBack()
   switches.setFault('/dh/instance/create', { refuse: '名额已满', times: 1 })
   await button(page, '创建').click()

@@ -38,9 +38,16 @@ chatJourney('writes outside the partner’s folder only when the user allows it'
   ])
   await say(page, '同时运行两条命令')
   await page.getByText('touch ~/one.txt').waitFor()
+  // The page itself clicks as the second appears: a click from here may come too late to count as a double one.
+  await page.evaluate(`new MutationObserver((_, observer) => {
+    const allow = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '允许本次')
+    if (!allow?.closest('section, [role=region]').textContent.includes('touch ~/two.txt')) return
+    observer.disconnect()
+    allow.click()
+    window.clickedTwice = true
+  }).observe(document.body, { childList: true, characterData: true, subtree: true })`)
   await button(page, '允许本次').click()
-  await page.getByText('touch ~/two.txt').waitFor()
-  await button(page, '允许本次').click({ force: true })
+  await page.waitForFunction('window.clickedTwice')
   await button(page, '拒绝').click()
   await answered(page, '两条都处理了。')
   expect(['one', 'two'].map(name => existsSync(join(machine.folder, `home/${name}.txt`)))).toEqual([true, false])

@@ -1,8 +1,7 @@
-import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { expect } from 'vitest'
 import { startScriptedMessagesServer } from '../platform/agent-program/testing/scripted-messages-server'
 import { answered, button, chatJourney, conversation, newConversation, openPartner, say } from './chat'
+import { connectOwnModel } from './own-model'
 
 chatJourney('talks with a model of the user’s own, and says what to do when it refuses', async (page, machine) => {
   const model = await startScriptedMessagesServer(
@@ -11,10 +10,7 @@ chatJourney('talks with a model of the user’s own, and says what to do when it
     ...Array.from({ length: 2 }, () => ({ status: 401, error: 'invalid x-api-key' })),
   )
   try {
-    const file = join(machine.folder, 'cloud/settings.json')
-    const settings = JSON.parse(await readFile(file, 'utf8'))
-    const provider = { url: model.url, key: 'own-key', models: ['own-model'] }
-    await machine.restartCloud(() => writeFile(file, JSON.stringify({ ...settings, provider })))
+    await connectOwnModel(machine, model.url)
     await page.reload()
     await openPartner(page)
     await button(page, '当前模型: own-model').waitFor()

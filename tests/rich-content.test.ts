@@ -4,11 +4,12 @@ import { PAGE_ORIGIN } from '../common/app-constants'
 import { workbenchJourney } from './workbench-journey'
 
 // What answers hold, in a real page: they are written by models, and models read mails and pages of strangers.
-const journey = (name: string, walk: (page: Page) => Promise<void>) => workbenchJourney(name, 'rich-content', walk)
+const journey = (name: string, walk: Parameters<typeof workbenchJourney>[2]) =>
+  workbenchJourney(name, 'rich-content', walk)
 const answer = (page: Page) => page.getByRole('region', { name: '回答正文' })
 const show = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click()
 
-journey('keeps a hostile answer in its box and silent', async page => {
+journey('keeps a hostile answer in its box and silent', async (page, errors) => {
   const requests: string[] = []
   const address = page.url()
   await show(page, '外来内容')
@@ -32,6 +33,7 @@ journey('keeps a hostile answer in its box and silent', async page => {
   expect(requests).toEqual([])
   expect(page.url()).toBe(address)
 
+  errors.allow('net::ERR_FAILED (https://evil.example/')
   await page.route('https://evil.example/**', route => route.abort())
   const picture = page.waitForRequest('https://evil.example/markdown.png?data=42')
   await answer(page).getByRole('button', { name: '网络图片' }).click()

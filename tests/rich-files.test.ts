@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { strFromU8, unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
+import { HELD_BACK_IN_FRAME } from './page-errors'
 import { workbenchJourney } from './workbench-journey'
 
 const block = (page: Page, text: string) => page.getByRole('figure').filter({ hasText: text }).first()
@@ -12,7 +13,9 @@ async function openFull(page: Page, text: string) {
   return page.getByRole('dialog')
 }
 
-workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook', 'tables', async page => {
+workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook', 'tables', async (page, errors) => {
+  // One of the group's tables is broken.
+  errors.allow('Not a column or a row')
   await block(page, '全年订单').getByRole('cell', { name: '第 2 单' }).waitFor()
   const table = await openFull(page, '全年订单')
   await table.getByRole('button', { name: '金额' }).click()
@@ -40,7 +43,8 @@ workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook',
   expect(await page.evaluate(`${read}.querySelectorAll('row, parsererror').length`)).toBe(5_001)
 })
 
-workbenchJourney('pages, pictures and documents open over the window', 'file-previews', async page => {
+workbenchJourney('pages, pictures and documents open over the window', 'file-previews', async (page, errors) => {
+  errors.allow(HELD_BACK_IN_FRAME)
   // A picture and a document that are none, a missing page, and a fence that is cut off.
   for (const text of [
     'Failed to load image files',
@@ -68,7 +72,9 @@ workbenchJourney('pages, pictures and documents open over the window', 'file-pre
   await page.getByText('网址 https://example.com/report').waitFor()
 })
 
-workbenchJourney('hostile blocks stay in their place and silent', 'hostile-blocks', async page => {
+workbenchJourney('hostile blocks stay in their place and silent', 'hostile-blocks', async (page, errors) => {
+  // The page's own policy objects as early as the document is parsed.
+  errors.allow(HELD_BACK_IN_FRAME, /^(Setting the document's base URI|Executing inline event handler)/, '/picture.png')
   const requests: string[] = []
   await page.route(/evil\.example/, route => {
     requests.push(route.request().url())

@@ -6,6 +6,7 @@ import { LocalDingTalk } from '../platform/dingtalk/testing/local-dingtalk'
 import { build } from '../scripts/build.mjs'
 import { apiOf } from './bridge'
 import { button, openList, openPartner, openPartnerCode, PHONE, signIn } from './chat'
+import { CONVERSATION_GONE } from './page-errors'
 import { Machine } from './program'
 
 const PATIENCE = { timeout: 30_000 }
@@ -13,8 +14,8 @@ const PATIENCE = { timeout: 30_000 }
 it('lets an admitted person work with a partner through its robot', async () => {
   await build()
   const dingTalk = await LocalDingTalk.start()
+  onTestFinished(() => dingTalk.close())
   const machine = await Machine.create()
-  onTestFinished(() => machine.remove().finally(() => dingTalk.close()))
   machine.environment = { KORVANE_DINGTALK_URL: dingTalk.url }
   const page = await signIn(machine)
   await openPartner(page)
@@ -79,6 +80,7 @@ it('lets an admitted person work with a partner through its robot', async () => 
   expect(await exchange(2, '丙')).toMatch(/以前.*“丙”/s)
 
   // A new session knows nothing of the "C": it left no rule.
+  machine.allowErrors(CONVERSATION_GONE)
   await sessions.deleteSession(sessionId)
   expect(await exchange(1, '运行一条命令')).toContain('需要远程审批')
   await sessions.cancelProcessing((await chats())[0]?.id ?? '')
@@ -110,13 +112,14 @@ it('lets an admitted person work with a partner through its robot', async () => 
 
   await page.getByRole('button', { name: '账号与设置' }).click()
   await page.getByRole('menuitem', { name: '退出登录' }).click()
+  const ended = page.waitForEvent('close')
   await button(page, '退出').click()
   await expect.poll(() => robot.isConnected, PATIENCE).toBe(false)
+  await ended
   await machine.quit()
   const telling = readdirSync(machine.userData, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile() && !entry.parentPath.includes('chromium'))
     .map(entry => join(entry.parentPath, entry.name))
     .filter(path => [clientSecret, 'sendBySession', 'ticket='].some(secret => readFileSync(path).includes(secret)))
   expect(telling).toEqual([])
-  expect(machine.errors).toEqual([])
 }, 240_000)

@@ -56,6 +56,7 @@ chatJourney('follows its role from the next message on, and says when that is lo
   await say(page, '你是谁')
   await answered(page, '你是图书管理员。')
 
+  machine.allowErrors('role.md 已丢失或被改动')
   rmSync(join(machine.userData, 'content', snapshot.rolePrompt.ref ?? ''))
   await say(page, '你是谁')
   await conversation(page).getByText('数字伙伴的 role.md 已丢失或被改动').first().waitFor()

@@ -38,6 +38,7 @@ chatJourney(
     await openSettings(page)
     await openSection(page, /^权限/)
     await page.getByRole('table', { name: '默认权限' }).getByText('基础只读文件查看命令').waitFor()
+    await page.getByRole('table', { name: '默认权限' }).getByText('MCP 只读查询类工具').waitFor()
     await page.getByRole('table', { name: 'Workspace 自定义' }).getByText('three').waitFor()
 
     await openSection(page, /^Workspace/)

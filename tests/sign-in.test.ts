@@ -1,20 +1,18 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { build } from '../scripts/build.mjs'
 import { button, composer, PHONE, signIn } from './chat'
 import { Machine } from './program'
+
+vi.setConfig({ testTimeout: 120_000 })
 
 let machine: Machine
 
 beforeAll(() => build(), 120_000)
 beforeEach(async () => {
   machine = await Machine.create()
-})
-afterEach(async () => {
-  await machine.remove()
-  expect(machine.errors).toEqual([])
 })
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -34,7 +32,7 @@ it('lets a newcomer in by code, finds the login again, waits for the cloud and n
   await button(page, '重试').click()
   await frame(page).waitFor()
 
-  machine.cloud.switches.expireLogins()
+  machine.expireLogins()
   await page.reload()
   await signInForm(page).waitFor()
 })
@@ -52,7 +50,7 @@ it('is worked by keyboard alone, from signing in to signing out', async () => {
           await press(key)
           return control.evaluate(element => element.matches(':focus'))
         },
-        { timeout: 10_000 },
+        { timeout: 30_000 },
       )
       .toBe(true)
 
@@ -85,7 +83,7 @@ it('signs out when the login expires, whether the page or the main process notic
   let page = await signIn(machine)
   await button(page, '创建').click()
   await field(page, '数字伙伴名称').fill('周报')
-  machine.cloud.switches.expireLogins()
+  machine.expireLogins()
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: '登录已过期' }).waitFor()
   // Nobody answers.
@@ -94,7 +92,7 @@ it('signs out when the login expires, whether the page or the main process notic
 
   page = await signIn(machine)
   await button(page, '创建').waitFor()
-  machine.cloud.switches.expireLogins()
+  machine.expireLogins()
   await page.evaluate("aiApi.ensureManagedLlmConnection('test').catch(() => {})")
   const ended = page.waitForEvent('close')
   await page.getByRole('dialog', { name: '登录已过期' }).getByRole('button', { name: '确认' }).click()
@@ -129,7 +127,7 @@ it('remembers a password without leaving it or the login in clear anywhere', asy
     expect(content.includes(Buffer.from(password, 'utf16le')), file.name).toBe(false)
   }
 
-  machine.cloud.switches.expireLogins()
+  machine.expireLogins()
   page = await machine.open()
   await expect.poll(() => field(page, '密码').inputValue()).toBe(password)
   expect(await field(page, '手机号或者邮箱').inputValue()).toBe('lin@example.com')

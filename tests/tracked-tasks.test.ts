@@ -12,6 +12,7 @@ import {
 import { apiOf } from './bridge'
 import { answered, chatJourney, openPartner, openPartnerCode, say } from './chat'
 import { DirectChat } from './direct-chat'
+import { CONVERSATION_GONE } from './page-errors'
 
 const PATIENCE = { timeout: 30_000 }
 
@@ -50,6 +51,7 @@ chatJourney('carries a task through conversations and a kill to its completion',
   await answered(page, '"currentAttemptStatus": "running"')
   expect(await attempts()).toMatchObject([{ status: 'succeeded', snapshots: [{ revisionId: first.revision_id }] }])
   const { sessionIds } = (await tasks().get(code, taskId)) ?? expect.fail()
+  machine.allowErrors(CONVERSATION_GONE)
   await apiOf<AiApi>(page, 'aiApi').deleteSession(sessionIds[0] ?? '')
 
   const script: ScriptedReply[] = [{ text: [new Promise<void>(() => {})] }]

@@ -12,6 +12,7 @@ import {
 } from '../platform/agent-program/testing/scripted-messages-server'
 import { apiOf } from './bridge'
 import { chatJourney, openPartner } from './chat'
+import { connectOwnModel } from './own-model'
 import type { Machine } from './program'
 
 async function openDesk(page: Page, machine: Machine) {
@@ -117,10 +118,7 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
   const aside = { when: ({ toolNames }: ScriptedRequest) => toolNames.length === 0, text: 'NO_MEMORY' }
   const model = await startScriptedMessagesServer(...Array(20).fill(aside))
   try {
-    const file = join(machine.folder, 'cloud/settings.json')
-    const provider = { url: model.url, key: 'own-key', models: ['own-model'] }
-    const settings = { ...JSON.parse(readFileSync(file, 'utf8')), provider }
-    await machine.restartCloud(async () => writeFileSync(file, JSON.stringify(settings)))
+    await connectOwnModel(machine, model.url)
     await page.reload()
     await openPartner(page)
     const { ai, partners, wkpCode, originals, put, begin, send } = await openDesk(page, machine)

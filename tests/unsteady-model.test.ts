@@ -1,5 +1,3 @@
-import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { expect } from 'vitest'
 import {
   type ScriptedReply,
@@ -7,6 +5,7 @@ import {
   startScriptedMessagesServer,
 } from '../platform/agent-program/testing/scripted-messages-server'
 import { answered, button, chatJourney, conversation, openPartner, say } from './chat'
+import { connectOwnModel } from './own-model'
 
 chatJourney('says what happens when the model is busy, breaks off or gives no answer', async (page, machine) => {
   const replies: Exclude<ScriptedReply, string>[] = [
@@ -21,10 +20,7 @@ chatJourney('says what happens when the model is busy, breaks off or gives no an
   const isOfTurn = ({ toolNames }: ScriptedRequest) => toolNames.length > 0
   const model = await startScriptedMessagesServer(...replies.map(reply => ({ ...reply, when: isOfTurn })))
   try {
-    const file = join(machine.folder, 'cloud/settings.json')
-    const settings = JSON.parse(await readFile(file, 'utf8'))
-    const provider = { url: model.url, key: 'own-key', models: ['own-model'] }
-    await machine.restartCloud(() => writeFile(file, JSON.stringify({ ...settings, provider })))
+    await connectOwnModel(machine, model.url)
     await page.reload()
     await openPartner(page)
     await button(page, '当前模型: own-model').waitFor()

@@ -1,47 +1,35 @@
-import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PAGE_ORIGIN } from '../common/app-constants'
-import { PageServer } from '../platform/desktop-shell/chromium/page-server'
-import { findChromium } from '../platform/desktop-shell/chromium/process'
 import { build } from '../scripts/build.mjs'
+import { HELD_BACK_IN_FRAME, PageErrors } from './page-errors'
+import { openPagesAlone, type PagesAlone } from './pages-alone'
 
 // The kit as people use it: by keyboard and by the names that are read aloud.
-const server = new PageServer(join(import.meta.dirname, '../dist/pages'), (_request, socket) => socket.destroy())
-let browser: Browser
+let pages: PagesAlone
 let page: Page
-let errors: string[] = []
+let errors: PageErrors
 
 beforeAll(async () => {
   await build({ only: ['pages'] })
-  const port = await server.listen()
-  browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: [
-      '--no-sandbox',
-      '--disable-gpu',
-      `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`,
-    ],
-  })
+  pages = await openPagesAlone()
 }, 60_000)
 
-afterAll(async () => {
-  await browser?.close()
-  server.close()
-})
+afterAll(() => pages?.close())
 
 beforeEach(async () => {
   await page?.context().close()
-  const context = await browser.newContext({
+  const context = await pages.browser.newContext({
     viewport: { width: 1200, height: 800 },
     locale: 'zh-CN',
     reducedMotion: 'reduce',
   })
   page = await context.newPage()
   page.setDefaultTimeout(15_000)
-  errors = []
-  page.on('pageerror', error => errors.push(String(error.stack)))
+  errors = new PageErrors()
+  errors.watch(page)
 })
+afterEach(() => expect(errors.unexpected).toEqual([]))
 
 const open = (group: string) => page.goto(`${PAGE_ORIGIN}/#/test?only=${group}`)
 
@@ -62,7 +50,6 @@ it('asks one question after the other and keeps a failed one open', async () => 
   await page.getByRole('alertdialog', { name: '第二个问题' }).waitFor()
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'detached' })
-  expect(errors).toEqual([])
 })
 
 it('fills and sends a dialog by keyboard, and Escape closes only the uppermost layer', async () => {
@@ -90,7 +77,6 @@ it('fills and sends a dialog by keyboard, and Escape closes only the uppermost l
   await page.getByText('伙伴信息已保存').waitFor()
   await dialog.waitFor({ state: 'detached' })
   expect(await button('打开对话框').evaluate(opener => opener.matches(':focus'))).toBe(true)
-  expect(errors).toEqual([])
 })
 
 it('takes days, times and values of one’s own', async () => {
@@ -116,7 +102,6 @@ it('takes days, times and values of one’s own', async () => {
   await button('移除 华南').waitFor()
   await field('标签').press('Backspace')
   await button('移除 华南').waitFor({ state: 'detached' })
-  expect(errors).toEqual([])
 })
 
 it('applies edited code only when it is confirmed', async () => {
@@ -136,17 +121,16 @@ it('applies edited code only when it is confirmed', async () => {
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     expect((await inline.textContent())?.includes('edited')).toBe(shown)
   }
-  expect(errors).toEqual([])
 })
 
 it('shows outside documents without running or loading anything of theirs', async () => {
+  errors.allow(HELD_BACK_IN_FRAME)
   await open('pages')
   const mail = page.frameLocator('iframe[title="邮件"]')
   await mail.getByText('来自外部的邮件').click()
   expect(await mail.getByRole('img').evaluate(picture => Reflect.get(picture, 'naturalWidth'))).toBe(0)
   await page.keyboard.press('Escape')
   await page.getByText('文档里按下了 Escape').waitFor()
-  expect(errors).toEqual([])
 })
 
 it('never takes a key from an input method, and undo takes a chip whole', async () => {
@@ -172,7 +156,6 @@ it('never takes a key from an input method, and undo takes a chip whole', async 
   await page.keyboard.press('Control+z')
   await chips.waitFor({ state: 'detached' })
   expect(await composer.textContent()).toBe('看 @报告')
-  expect(errors).toEqual([])
 })
 
 it('keeps line feeds when lines are emptied, and gives back what was not sent', async () => {
@@ -188,5 +171,4 @@ it('keeps line feeds when lines are emptied, and gives back what was not sent', 
   // As dictation does it.
   await page.keyboard.insertText('，\n第三行')
   expect(await composer.textContent()).toBe('会失败\na，\n第三行')
-  expect(errors).toEqual([])
 })

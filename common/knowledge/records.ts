@@ -98,15 +98,32 @@ export interface KnowledgeDocument extends KnowledgeDocumentSummary {
   contentMarkdown: string
 }
 
-export interface KnowledgeLibraryView {
+export interface KnowledgeLibraryView<Source = KnowledgeSourceSummary> {
   folders: KnowledgeFolder[]
   documents: KnowledgeDocumentSummary[]
-  uploaded: { id: 'uploaded'; name: string; sources: KnowledgeSourceSummary[] }
+  uploaded: { id: 'uploaded'; name: string; sources: Source[] }
   sourceCount: number
   folderCount: number
   documentCount: number
   updatedAt?: string
 }
+
+export const KNOWLEDGE_ROW_FIELDS = [
+  'id',
+  'title',
+  'labels',
+  'tags',
+  'queryable',
+  'extractionStatus',
+  'extractionProgress',
+  'extractionReason',
+] as const satisfies (keyof KnowledgeSourceSummary)[]
+
+/** What a list shows of a file. */
+export type KnowledgeSourceRow = Pick<KnowledgeSourceSummary, (typeof KNOWLEDGE_ROW_FIELDS)[number]>
+
+/** The library at a sixth of its size: a page asks for it again and again while files are read. */
+export type KnowledgeOverview = KnowledgeLibraryView<KnowledgeSourceRow>
 
 export type KnowledgeFolderInput = Partial<Pick<KnowledgeFolder, 'name' | 'parentId'>>
 export type KnowledgeFolderPatch = Partial<Pick<KnowledgeFolder, 'name' | 'parentId' | 'order'>>

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { rmSync } from 'node:fs'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sha256 } from '../../platform/sha256'
 import { DEFAULT_LIMITS, validateApplyCommand } from './commands/apply-command'
 import { DefaultDeterministicContentInspector } from './inspection/deterministic-inspector'
@@ -116,6 +117,33 @@ it('spends a budget whole or not at all, and once for each key', async () => {
   ])
   expect(content.column('SELECT visual_requests_used FROM execution_run_output_budgets')).toEqual([2])
   expect(() => spend('a', 1)).toThrow('BUDGET_IDEMPOTENCY_CONFLICT')
+})
+
+it.each(['pending', 'failed'])('writes the copy for a preview again that was left %s', async status => {
+  const turn = { ...content.actor, ...agentTurn().execution }
+  const target = { kind: 'new', worksetKind: 'notes' } as const
+  const change = { operationId: 'new', target, operations: [create('a.txt')], outputPaths: ['a.txt'] }
+  await content.service.applyControlledChange({ ...turn, ...change, inspection: 'none' })
+  const [worksetId = '', revisionId = '', outputKey = ''] = [
+    'SELECT id FROM workspace_worksets',
+    'SELECT head_revision_id FROM workspace_worksets',
+    'SELECT output_key FROM workset_outputs',
+  ].map(query => String(content.column(query)[0]))
+  const preview = async () =>
+    (await content.service.requestInspection({ ...turn, worksetId, revisionId, outputKey })).result
+
+  const write = content.files.write.bind(content.files)
+  vi.spyOn(content.files, 'write').mockImplementationOnce(asset => {
+    const { id, absolutePath } = write(asset)
+    rmSync(absolutePath)
+    content.database.transaction(connection =>
+      connection.prepare('UPDATE file_assets SET status = ? WHERE id = ?').run(status, id),
+    )
+    throw new Error('cut off')
+  })
+  await expect(preview()).rejects.toThrow('cut off')
+  const { derivedFile } = await preview()
+  expect(String(content.files.read(derivedFile?.fileAssetId ?? ''))).toBe('text')
 })
 
 it('allows two automatic repairs of a failed output in one turn', async () => {

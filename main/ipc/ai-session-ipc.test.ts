@@ -42,6 +42,7 @@ beforeEach(() => {
       sessions: new SessionManager(services),
       files: new FileAssetService(database, layout),
       cloud: { ask: () => Promise.reject(new Error('offline')) },
+      appRuns: { cancelBindingsForSession: async () => {} },
     }),
     wkpCode => wkpCode === 'mine',
   )

@@ -69,7 +69,3 @@ export const answerKnowledgeQuery = async (
 
 export const lintKnowledgeBase = (workspaceRootPath: string, input: { fix?: boolean }): Promise<KnowledgeLintResult> =>
   inKnowledgeLine(workspaceRootPath, root => callKnowledgeThread('lintKnowledgeBase', root, input))
-
-/** What a lint with `fix` repairs, without reading every chunk for a report. */
-export const repairKnowledgeBase = (workspaceRootPath: string): Promise<void> =>
-  inKnowledgeLine(workspaceRootPath, root => callKnowledgeThread('repairKnowledgeBase', root))

@@ -20,8 +20,6 @@ export interface LegacyGroup {
   paths: string[]
 }
 
-export type KnowledgeScan = ReturnType<typeof scanKnowledgeFiles>
-
 /** All that lies in a knowledge base. Files that are being written, or go during the walk, are passed over. */
 export function scanKnowledgeFiles(root: string) {
   const refuseLink = (path: string) => {

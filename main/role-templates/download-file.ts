@@ -40,7 +40,7 @@ export async function downloadFile(
     if (status < 300 || status >= 400 || !headers.location) throw new Error(`下载数字人模板失败：HTTP ${status}`)
     url = validateHttpUrl(headers.location, url)
   }
-  throw new Error('下载数字人模板失败：重定向次数过多')
+  throw new Error('下载失败：重定向次数过多')
 }
 
 function validateHttpUrl(address: string, base?: URL): URL {
@@ -75,7 +75,7 @@ async function saveBody(response: IncomingMessage, outputPath: string): Promise<
   } catch (cause) {
     // Node says no more than "aborted".
     const isCut = (cause as NodeJS.ErrnoException).code === 'ECONNRESET'
-    throw isCut ? new Error('下载数字人模板失败：连接中断，请重试', { cause }) : cause
+    throw isCut ? new Error('下载失败：连接中断，请重试', { cause }) : cause
   } finally {
     response.destroy()
   }

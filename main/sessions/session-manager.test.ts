@@ -186,8 +186,7 @@ it('forgets a session for good that is deleted in the middle of a turn', async (
 })
 
 it('withholds an answer while its file lies where the user never looks', async () => {
-  const deliver = () => Promise.reject(new Error('Nobody calls it'))
-  registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver })
+  registerGlobalWorkspaceToolCallbacks({})
   const scripts: ScriptStep[][] = [[], [...toolCall('mcp__workspace__present_files', {}), ...answer('Here it is.')]]
   const id = await openSession(...scripts)
   const { dataFolderPath } = resolveAgentSessionFolders({ workspaceId: workspace.id, sessionId: id })
@@ -195,7 +194,6 @@ it('withholds an answer while its file lies where the user never looks', async (
   scripts[0]?.push(...toolCall('Write', { file_path: join(dataFolderPath, 'report.md') }), ...answer('It is written.'))
   await manager.sendMessage(id, 'Write a report')
   await vi.waitFor(() => expect(count('complete')).toBe(1))
-  registerGlobalWorkspaceToolCallbacks({})
   expect(JSON.stringify(events)).not.toContain('It is written.')
   expect((await said(id)).filter(([role]) => role !== 'tool')).toEqual([
     ['user', 'Write a report'],

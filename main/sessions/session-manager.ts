@@ -54,6 +54,7 @@ export class SessionManager {
   getCurrentContentExecutionRunId = this.offer('contentRun', 'getCurrentContentExecutionRunId')
   adoptContentExecutionRun = this.offer('contentRun', 'adoptContentExecutionRun')
   publishToolReceipt = this.offer('receipts', 'publishToolReceipt')
+  reportUntoldResult = this.offer('receipts', 'reportUntoldResult')
   killShell = this.offer('background', 'killShell')
   endShells = this.offer('background', 'endShells')
   getTaskOutput = this.offer('background', 'getTaskOutput')

@@ -111,8 +111,14 @@ export interface SessionRuntimeHooks {
   writeRuntimeMemory(memory: PresetIdentity & RuntimeMemoryInput): MaybePromise<RuntimeMemorySummary | undefined>
   captureException(error: unknown, context: { errorSource: string; sessionId?: string }): void
   /** A text for the model about the command-line connectors; empty when there is nothing to say. */
-  getConnectorContext?(session: SessionIdentity): MaybePromise<string>
+  getConnectorContext(session: SessionIdentity): MaybePromise<string>
 }
+
+/** Those that the program's services stand behind. The others keep their defaults. */
+export type ServiceHooks = Omit<
+  SessionRuntimeHooks,
+  'updateBadgeCount' | 'onSessionStarted' | 'onSessionStopped' | 'captureException'
+>
 
 const unavailable = (service: string) => (): never => {
   throw new Error(`${service} Runtime is unavailable`)
@@ -141,6 +147,7 @@ export const defaultSessionRuntimeHooks: SessionRuntimeHooks = {
   bindWorkspaceTaskProviderTurn: doNothing,
   getAppToolsetRevision: doNothing,
   writeRuntimeMemory: doNothing,
+  getConnectorContext: () => '',
   captureException(thrown, { errorSource, sessionId }) {
     const error = thrown instanceof Error ? thrown : new Error(String(thrown))
     const captureError = getSessionPlatform()?.captureError

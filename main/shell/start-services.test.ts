@@ -1,8 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Workspace } from '../../common/config/stored-config'
+import { workspaceFolders } from '../../common/ipc/channels/system'
+import { workspaceBridge } from '../../common/ipc/channels/workspace-bridge'
 import type { SessionEvent } from '../../common/sessions/session-events'
 import { BackgroundShells } from '../../platform/agent-program/background-shells'
 import { agentProgramPath } from '../../platform/agent-program/testing/agent-program-path'
@@ -15,14 +17,16 @@ import {
 import { createInMemoryShell, type InMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
 import { getDrellisClaudeConfigDir } from '../config/agent-program/program-config-file'
-import { getCredentialManager } from '../config/credentials/credential-manager'
-import { addLlmConnection } from '../config/llm/llm-connections'
+import { addScriptedConnection } from '../config/llm/testing'
 import { getSessionStateStore } from '../config/sessions/session-state-store'
 import { addWorkspace } from '../config/workspaces'
 import { resourcesWithGit } from '../content/git/testing/shipped-git'
 import { addSessionEventObserver } from '../desktop/session-event-bridge'
+import { pageApi } from '../ipc/testing'
 import type { SessionManager } from '../sessions/session-manager'
+import { defaultSessionRuntimeHooks, sessionRuntimeHooks } from '../sessions/session-runtime-hooks'
 import { applyAppStorageEnvironment, getAppStorageLayout } from '../store/storage-layout'
+import { getWorkspaceToolCallbacks } from '../tools/workspace-server/workspace-tool-callbacks'
 import { registerAppLifecycle } from './lifecycle'
 import { startServices } from './start-services'
 import type { AppBootstrapContext } from './wiring/context'
@@ -54,16 +58,7 @@ beforeAll(async () => {
   applyAppStorageEnvironment(getAppStorageLayout())
   model = await startScriptedMessagesServer()
   context = createAppBootstrapContext()
-  addLlmConnection({
-    slug: 'scripted',
-    name: 'Scripted',
-    providerType: 'anthropic_compatible',
-    baseUrl: model.url,
-    authType: 'api_key_with_endpoint',
-    defaultModel: 'claude-sonnet-4-6',
-    createdAt: 1,
-  })
-  await getCredentialManager().setLlmApiKey('scripted', 'key')
+  await addScriptedConnection(model.url)
   registerAppLifecycle(context)
   await startServices(context)
   if (!context.sessionManager) throw new Error('No sessions')
@@ -88,6 +83,29 @@ const reply = (...answers: (string | ScriptedAnswer)[]) =>
   )
 const lastRequest = () => JSON.stringify(model.requests.findLast(isOfConversation)?.body)
 const open = async () => (await sessions.createSession(workspace.id, { name: 'Figures' })).id
+
+it('has a handler for every channel, and a service behind every hook and every tool', async () => {
+  const folder = join(import.meta.dirname, '../../common/ipc/channels')
+  const files = readdirSync(folder).filter(name => name !== 'pushes.ts')
+  const modules: Record<string, object>[] = await Promise.all(files.map(name => import(join(folder, name))))
+  const channels = modules.flatMap(module => Object.values(module).flatMap(Object.values)).map(row => row.channel)
+  expect(channels).toContain('ai:send-message')
+  const handled = shell.channels.names()
+  expect(channels.filter(channel => !handled.includes(channel))).toEqual([])
+
+  const atDefault = Object.entries(sessionRuntimeHooks())
+    .filter(([name, hook]) => typeof hook !== 'function' || hook === Reflect.get(defaultSessionRuntimeHooks, name))
+    .map(([name]) => name)
+  expect(atDefault).toEqual(['updateBadgeCount', 'onSessionStarted', 'onSessionStopped', 'captureException'])
+
+  const callbacks = [
+    'presentFiles contentList contentOpen contentRead contentDiff resolveRuntimeScope appCatalog getAppToolSpecs',
+    'runAppTool workflowPlan workflowStart workflowStatus scheduleAppTask schedulePromptTask scheduledTaskList',
+    'scheduledTaskUpdate scheduledTaskDelete scheduledTaskRun runRunnableAgent readRuntimeMemory writeRuntimeMemory',
+    'listRuntimeMemory taskList taskGet materialSearch materialGet getUserProfile',
+  ].flatMap(names => names.split(' '))
+  expect(getWorkspaceToolCallbacks()).toEqual(Object.fromEntries(callbacks.map(name => [name, expect.any(Function)])))
+})
 
 it('lets a partner answer in its role, and records the run of a file that it makes', async () => {
   reply('Here is your report.')
@@ -158,6 +176,24 @@ it('runs an agent that a conversation has just made, there and with another part
   expect(lastRequest()).toContain('Count the orders.')
   const [memory] = context.digitalHumanRuntimeService?.listRoleMemory(id, { kind: 'preference' }) ?? []
   expect(memory?.content).toBe('Likes short reports')
+})
+
+it('finds for a page the apps that it has told of', async () => {
+  const folders = pageApi(shell.page, workspaceFolders)
+  const partners = pageApi(shell.page, workspaceBridge)
+  const app = { appCode: 'A1', wkpCode: 'W3', appName: 'Search', source: 0 }
+  const workspaces = [{ wkpCode: 'W3', wkpName: 'Buying', ownerDir: 'w3' }]
+  expect(await folders.syncWorkspaces({ workspaces })).toEqual({ success: true })
+  expect(await folders.syncAppInstances({ appInstances: [{ ...app, appCode: '' }] })).toEqual({
+    success: false,
+    error: 'appCode must be a non-empty string',
+  })
+  await folders.syncAppInstances({ appInstances: [app] })
+  expect(await partners.searchApps({ wkpCode: 'W3', keyword: 'search' })).toMatchObject({
+    success: true,
+    apps: [{ appCode: 'A1', executionState: 'idle' }],
+  })
+  expect(await partners.getWorkspaceStatus({ wkpCode: 'W9' })).toEqual({ success: false, error: '工作区不存在' })
 })
 
 it('ends a shell that a turn has left running', async () => {

@@ -1,7 +1,13 @@
-import { setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
+import { pushes } from '../../common/ipc/channels/pushes'
+import { pushToWindows } from '../desktop/push'
+import { type ServiceHooks, setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
+import { onWaitingForRoom } from '../store/full-disk'
 import { keepDatabaseCopy } from '../store/rescue/keep-database-copy'
 import { getAppStorageLayout } from '../store/storage-layout'
-import { registerGlobalWorkspaceToolCallbacks } from '../tools/workspace-server/workspace-tool-callbacks'
+import {
+  registerGlobalWorkspaceToolCallbacks,
+  type WorkspaceToolCallbacks,
+} from '../tools/workspace-server/workspace-tool-callbacks'
 import { connectAppRunsToSessions, startAppRuns } from './wiring/app-runs'
 import { connectorHooks, startConnectors } from './wiring/connectors'
 import type { AppBootstrapContext } from './wiring/context'
@@ -27,6 +33,7 @@ const PYTHON_AFTER_MS = 5_000
 export async function startServices(context: AppBootstrapContext): Promise<void> {
   ensurePartnerFolders(context.workspaceBridgeService)
   context.eventBus.initEventPipe()
+  onWaitingForRoom(() => pushToWindows(pushes.diskFull.channel))
   await context.flowchartWsServer.start()
   await startAppRuns(context)
   const content = await startWorkspaceContent(context)
@@ -40,21 +47,32 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   context.gatewayService = createGateway(context, partners, context.sessionManager)
   connectAppRunsToSessions(context, context.sessionManager, content)
   followAppChanges(context, context.sessionManager)
-  setSessionRuntimeHooks(createSessionRuntimeHooks(context, partners, tasks))
-  setSessionRuntimeHooks(contentHooks(content))
-  setSessionRuntimeHooks(taskHooks(tasks, content))
-  setSessionRuntimeHooks(connectorHooks(context, context.cliConnectorService))
-  setSessionRuntimeHooks(createFileResourceHooks(content, partners, context.sessionManager))
+  setSessionRuntimeHooks({
+    ...createSessionRuntimeHooks(context, partners, tasks),
+    ...contentHooks(content),
+    ...taskHooks(tasks, content),
+    ...connectorHooks(context, context.cliConnectorService),
+    ...createFileResourceHooks(content, partners, context.sessionManager),
+  } satisfies ServiceHooks)
   connectMaterialsToContent(partners.workspaceSessionService, content)
   registerGlobalWorkspaceToolCallbacks({
     ...createWorkspaceToolCallbacks(context, partners, context.sessionManager),
     ...taskToolCallbacks(context, tasks),
     ...contentToolCallbacks(content, context.sessionManager),
     ...workflowToolCallbacks(context, partners.digitalHumanRuntimeService, context.sessionManager),
-  })
+  } satisfies Required<WorkspaceToolCallbacks>)
   context.scheduledTaskService.setAiRuntime(partners)
   context.schedulerAdapter.init()
-  registerPresentation(context)
+  registerPresentation({
+    ...context,
+    ...partners,
+    workspaceContentSessionService: content,
+    workspaceTaskTrackingService: tasks,
+    sessionManager: context.sessionManager,
+    cliConnectorService: context.cliConnectorService,
+    gatewayService: context.gatewayService,
+  })
+  void context.sessionBridge.reportOwedResults()
   context.workflowService.resumeStoredRuns()
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()

@@ -1,10 +1,6 @@
 import { getCredentialManager } from '../config/credentials/credential-manager'
 import { getDefaultLlmConnection, getLlmConnection } from '../config/llm/llm-connections'
-import {
-  type McpValidationResult,
-  type RemoteServerToValidate,
-  validateMcpConnection,
-} from '../sources/mcp/mcp-validation'
+import type { McpValidationResult, RemoteServerToValidate } from '../sources/mcp/mcp-validation'
 import { failureReason } from './tool-result'
 
 type RemoteServer = Pick<RemoteServerToValidate, 'mcpUrl' | 'mcpTransport' | 'mcpHeaders' | 'mcpAccessToken'>
@@ -19,6 +15,8 @@ export async function checkRemoteServer(server: RemoteServer): Promise<McpValida
     if (!connection.defaultModel) {
       return { success: false, error: 'No model configured for the current LLM connection' }
     }
+    // Loaded only now: the MCP library would hold back the start.
+    const { validateMcpConnection } = await import('../sources/mcp/mcp-validation')
     return await validateMcpConnection({ ...server, ...credentials, model: connection.defaultModel })
   } catch (error) {
     return { success: false, error: failureReason(error) }

@@ -1,8 +1,10 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { accessSync, constants, existsSync } from 'node:fs'
 import { constants as system } from 'node:os'
 import { basename, delimiter, join, resolve } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
+import { launchChild, type StartFailure } from './launcher'
 import type { LaunchOptions } from './types'
 
 const KILL_AFTER_MS = 1_000
@@ -10,11 +12,7 @@ const KILL_AFTER_MS = 1_000
 const LAST_OUTPUT_MS = 1_000
 
 export class AgentProcessError extends Error {
-  constructor(
-    exitCode: number,
-    /** The system's own failure, when the program could not be started. */
-    start?: { message: string; code?: string; syscall?: string },
-  ) {
+  constructor(exitCode: number, start?: StartFailure) {
     super(`Agent program process exited with code ${exitCode}${start ? `: ${start.message}` : ''}`)
     this.name = 'AgentProcessError'
     if (start) Object.assign(this, { code: start.code, syscall: start.syscall })
@@ -67,78 +65,76 @@ function isOnPath(name: string, env: LaunchOptions['env']): boolean {
 
 /** The running agent program, with everything that it started. */
 export class AgentProcess {
-  readonly stdin: ChildProcessWithoutNullStreams['stdin']
-  readonly stdout: ChildProcessWithoutNullStreams['stdout']
-  /** The program's end, after its last output. Rejects unless it ended well. */
+  readonly stdin: Writable
+  readonly stdout: Readable
+  /** The program's end, after its last output was read. Rejects unless it ended well. */
   readonly ended: Promise<void>
-  private readonly child: ChildProcessWithoutNullStreams
+  private pid: number | undefined
+  private hasExited = false
+  private isStopped = false
   private killTimer: NodeJS.Timeout | undefined
 
   constructor(options: LaunchOptions & { cwd?: string; stderr?: (chunk: string) => void }) {
-    const { command, args } = launchCommand(options)
-    // A process group of its own: a stop then reaches the commands that the program runs.
-    this.child = spawn(command, args, {
-      cwd: options.cwd,
-      env: options.env,
-      stdio: 'pipe',
-      detached: process.platform !== 'win32',
-      windowsHide: true,
+    const { cwd } = options
+    let end: (failure?: AgentProcessError) => void
+    this.ended = new Promise((resolve, reject) => {
+      end = failure => (failure ? reject(failure) : resolve())
     })
-    this.stdin = this.child.stdin
-    this.stdout = this.child.stdout
-    // A program that is gone closes the pipe; its end is told by `ended`.
-    this.stdin.on('error', () => {})
-    this.child.stderr.setEncoding('utf8')
-    this.child.stderr.on('data', (chunk: string) => options.stderr?.(chunk))
-    this.ended = this.waitForEnd(options.cwd)
     this.ended.catch(() => {})
+    // A process group of its own: a stop then reaches the commands that the program runs.
+    const spawning = { cwd, env: options.env, detached: process.platform !== 'win32', windowsHide: true }
+    const { stdin, stdout } = launchChild(
+      { ...launchCommand(options), options: spawning },
+      {
+        started: pid => {
+          this.pid = pid
+          if (this.isStopped) this.stop()
+        },
+        failed: failure => {
+          // The system blames the program when the folder is missing.
+          const hint = cwd && !existsSync(cwd) ? ` (the folder ${cwd} does not exist)` : ''
+          end(new AgentProcessError(127, { ...failure, message: `${failure.message}${hint}` }))
+        },
+        stderr: text => options.stderr?.(text),
+        exited: (code, signal) => {
+          this.hasExited = true
+          if (!this.signal(0)) clearTimeout(this.killTimer)
+          const exitCode = code ?? 128 + (signal ? system.signals[signal] : 0)
+          this.afterLastOutput(() => end(exitCode === 0 ? undefined : new AgentProcessError(exitCode)))
+        },
+      },
+    )
+    this.stdin = stdin
+    this.stdout = stdout
   }
 
-  /** Asks the program and its children to end, and ends them when they don't. */
+  /** Asks the program and its children to end, and ends them when they don't. One that still starts is asked then. */
   stop(): void {
+    this.isStopped = true
     if (this.killTimer || !this.signal('SIGTERM')) return
     this.killTimer = setTimeout(() => this.signal('SIGKILL'), KILL_AFTER_MS)
   }
 
-  private waitForEnd(cwd: string | undefined): Promise<void> {
-    return new Promise((resolve, reject) => {
-      this.child.once('error', (error: NodeJS.ErrnoException) => {
-        // The system blames the program when the folder is missing.
-        const hint = cwd && !existsSync(cwd) ? ` (the folder ${cwd} does not exist)` : ''
-        reject(
-          new AgentProcessError(127, {
-            message: `${error.message}${hint}`,
-            code: error.code,
-            syscall: error.syscall,
-          }),
-        )
-      })
-      this.child.once('exit', (code, signal) => {
-        if (!this.signal(0)) clearTimeout(this.killTimer)
-        const exitCode = code ?? 128 + (signal ? system.signals[signal] : 0)
-        const end = () => {
-          clearTimeout(lastOutput)
-          if (exitCode === 0) resolve()
-          else reject(new AgentProcessError(exitCode))
-        }
-        const lastOutput = setTimeout(end, LAST_OUTPUT_MS)
-        this.child.once('close', end)
-      })
+  private afterLastOutput(then: () => void): void {
+    const lastOutput = setTimeout(then, LAST_OUTPUT_MS)
+    this.stdout.once('close', () => {
+      clearTimeout(lastOutput)
+      then()
     })
   }
 
   /** Whether anything was there to get the signal. */
   private signal(signal: NodeJS.Signals | 0): boolean {
-    const { pid } = this.child
+    const { pid } = this
     if (pid === undefined) return false
     if (process.platform === 'win32') {
-      if (signal !== 0 && this.child.exitCode === null) {
+      if (signal !== 0 && !this.hasExited) {
         spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on(
           'error',
           () => {},
         )
       }
-      return this.child.exitCode === null
+      return !this.hasExited
     }
     try {
       return process.kill(-pid, signal)

@@ -1,11 +1,5 @@
-import { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import {
-  CallToolRequestSchema,
-  type CallToolResult,
-  ListToolsRequestSchema,
-  type Tool,
-  type ToolAnnotations,
-} from '@modelcontextprotocol/sdk/types.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { CallToolResult, ToolAnnotations } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { errorText } from '../../common/error-text'
 
@@ -68,12 +62,14 @@ export function tool<Schema extends z.ZodRawShape | z.ZodObject>(
 }
 
 /** Tools under one name. Queries call them directly, MCP clients over a transport. */
-export class ToolServer extends Server {
+export class ToolServer {
   readonly tools: readonly ToolDescription[]
   private readonly definitions: Map<string, ToolDefinition>
 
-  constructor(info: { name: string; version: string }, tools: readonly ToolDefinition[]) {
-    super(info, { capabilities: { tools: {} } })
+  constructor(
+    private readonly info: { name: string; version: string },
+    tools: readonly ToolDefinition[],
+  ) {
     this.definitions = new Map(tools.map(definition => [definition.name, definition]))
     this.tools = [...this.definitions.values()].map(({ name, description, schema, inputSchema, annotations }) => ({
       name,
@@ -81,10 +77,12 @@ export class ToolServer extends Server {
       inputSchema: inputSchema ?? argumentSchema(schema),
       annotations,
     }))
-    this.setRequestHandler(ListToolsRequestSchema, () => ({ tools: this.tools as Tool[] }))
-    this.setRequestHandler(CallToolRequestSchema, ({ params }, { signal }) =>
-      this.callTool(params.name, params.arguments ?? {}, signal),
-    )
+  }
+
+  /** Only a client needs the MCP library, which takes long to load. */
+  async connect(transport: Transport): Promise<void> {
+    const { serveTools } = await import('./serve-tools')
+    await serveTools(this.info, this, transport)
   }
 
   /** Never fails: whatever goes wrong is the text of a failed result. */

@@ -1,3 +1,3 @@
-export { createToolServer, type ToolCallContext, type ToolDefinition, ToolServer, tool } from './in-process-server'
+export { createToolServer, type ToolDefinition, ToolServer, tool } from './in-process-server'
 export { AbortError, query } from './query'
 export type * from './types'

@@ -190,6 +190,18 @@ describe('a query', () => {
     },
   )
 
+  it('fails and leaves nothing running when the launcher is killed, and starts the next query', async () => {
+    const running = start([{ shell: 'echo ready; exec sleep 600' }, { forever: true }])
+    const { value } = await running.next()
+    const pids = value?.type === 'system' && value.subtype === 'init' ? value.tools.map(Number) : expect.fail()
+    const launcher = Number(spawnSync('ps', ['-o', 'ppid=', '-p', String(pids[0])]).stdout)
+    expect(launcher).toBeGreaterThan(1)
+    process.kill(launcher, 'SIGKILL')
+    await expect(readAll(running)).rejects.toThrow('the launcher has ended')
+    await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]))
+    expect((await heardBy(start([]))).environment).toBe('yes')
+  })
+
   it('does not start when it was aborted before', async () => {
     const abortController = new AbortController()
     abortController.abort()

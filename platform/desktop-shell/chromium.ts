@@ -13,8 +13,6 @@ import { createSystem } from './system'
 import type { DesktopShell, ShellDialogs } from './types'
 import { createUpdater } from './updater'
 
-export { type Chromium, type ChromiumOptions, findChromium, startChromium } from './chromium/process'
-
 export interface ChromiumShellOptions {
   /** The folder that holds the program's own files. */
   appPath: string

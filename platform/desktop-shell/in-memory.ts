@@ -26,7 +26,7 @@ import type {
   UpdateProgress,
 } from './types'
 
-export type { InMemoryPage, InMemoryView, InMemoryWindow, Push } from './in-memory-windows'
+export type { InMemoryPage, InMemoryWindow } from './in-memory-windows'
 
 export interface InMemoryShellOptions {
   /** A temporary folder of the test. `home` and `logs` are folders of that name inside it unless given. */

@@ -28,13 +28,20 @@ function attach(bytes: Uint8Array, attachments: Uint8Array[]): Packed {
   return { [MARK]: 'bytes', length: bytes.length }
 }
 
+/** In place, since the value is freshly parsed: copying a long list would hold up a frame of the page. */
 function unpack(value: Packed, takeBytes: (length: number) => Uint8Array): unknown {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return value.map(item => unpack(item, takeBytes))
   if (value[MARK] === 'undefined') return undefined
   if (value[MARK] === 'bytes') return takeBytes(Number(value.length))
   const record = value[MARK] === 'record' ? value.record : value
-  return Object.fromEntries(Object.entries(record ?? {}).map(([key, item]) => [key, unpack(item, takeBytes)]))
+  if (typeof record !== 'object' || record === null || Array.isArray(record)) return {}
+  const unpacked: Record<string, unknown> = record
+  for (const key of Object.keys(record)) {
+    const item = record[key]
+    if (typeof item === 'object') unpacked[key] = unpack(item, takeBytes)
+  }
+  return unpacked
 }
 
 /** Text when there are no bytes; otherwise the text's length in four bytes, the text, then all bytes in order. */

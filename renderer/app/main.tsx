@@ -4,6 +4,7 @@ import { zhCN } from 'date-fns/locale'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
+import { pageGlobals } from '../shell/bridge/bridge'
 import { registerCustomIcons } from '../shell/icons'
 import { AppContent } from './app-content'
 import { logPageErrors } from './page-log'
@@ -17,7 +18,8 @@ logPageErrors()
 // A reload has forgotten that the cloud confirmed the login, so every start passes the gate. The workbench needs none.
 if (!location.hash.startsWith('#/test')) history.replaceState(null, '', '#/')
 
-startStores()
+// The workbench also opens in a plain browser, where there is no program to ask.
+if (pageGlobals().genericChannelBridge) startStores()
 registerCustomIcons()
 setDefaultOptions({ locale: zhCN })
 

@@ -7,8 +7,7 @@ export interface RouteEntry {
   index?: true
   /** The label in the menu. */
   name?: string
-  /** Without one the page is still to come: its address opens an empty page, and the menu leaves it out. */
-  element?: ReactNode
+  element: ReactNode
   children?: RouteEntry[]
   menuPosition?: 'top' | 'bottom'
   /** Smaller comes first; without one, last. */

@@ -7,9 +7,7 @@ import type { RouteEntry } from './route-entry'
 import { InitPage } from './start-gate/init-page'
 
 const toRoute = ({ path, index, element, children }: RouteEntry): RouteObject =>
-  index
-    ? { index, element }
-    : { path, element: element ?? (children ? undefined : null), children: children?.map(toRoute) }
+  index ? { index, element } : { path, element, children: children?.map(toRoute) }
 
 /** The largest page. The menu fetches it ahead, so it is there when somebody opens a partner. */
 const chatPage: RouteObject = {

@@ -1,24 +1,15 @@
 // What the chat and partner pages use of the markets. Whatever is large or has a library behind it comes by `import()`.
 import { lazyDialog, lazyView } from './lazy-view'
 
-export { getDigitalHumanLoadingProgressPercent, type TemplateStats } from './discover/install-progress'
+export { getDigitalHumanLoadingProgressPercent } from './discover/install-progress'
 export { FilterBar } from './lists/filter-bar'
 export { RefreshButton } from './lists/list-page'
-export { PagedList } from './lists/paged-list'
 export { useSearchText } from './lists/search-text'
-export { loadRunTemplate, parseRunParams, type RunTemplate } from './run-params/run-template'
-export { describeCron, formatScheduledTime } from './schedules/cron-form'
+export { loadRunTemplate, parseRunParams } from './run-params/run-template'
 export { TaskEditModal } from './schedules/lazy-task-editor'
 export { type ScheduledTaskEditorData, toScheduledTaskEditorData, toScheduledTaskInput } from './schedules/task-records'
-export { SkillCard } from './skills/skill-card'
-export { ALL_CATEGORY, CATEGORIES, CATEGORY_OPTIONS, categoryLabel } from './skills/skill-categories'
+export { ALL_CATEGORY, CATEGORY_OPTIONS } from './skills/skill-categories'
 export { SkillList } from './skills/skill-list'
-export {
-  getSkillMarketDownload,
-  getSkillMarketList,
-  SKILL_PAGE_SIZE,
-  type SkillMarketItem,
-} from './skills/skill-market-client'
 export { type MarketSkill, SkillMarketStore } from './skills/skill-market-store'
 
 export const AppRunParams = lazyDialog(async () => (await import('./run-params/app-run-params')).AppRunParams)

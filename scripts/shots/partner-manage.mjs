@@ -107,7 +107,7 @@ const ANSWERS = {
     error: '钉钉拒绝了连接，请检查 Client ID 和 Client Secret',
   },
   'workspace-session:get-material-library-state': { enabled: true },
-  'workspace-session:list-knowledge-library': library,
+  'workspace-session:list-knowledge-overview': library,
   'workspace-session:get-knowledge-document': priceList,
   'workspace-session:list-materials': { assets, assetCount: 600 },
 }
@@ -141,7 +141,7 @@ const assetsTab = steps(manage, page => page.getByRole('tab', { name: '工作区
 const editor = steps(assetsTab, button('价目表'), seen('改价签'))
 const importDialog = steps(menu('添加', '从 ZIP 导入'), seen('1 个智能体'))
 const noAssets = {
-  'workspace-session:list-knowledge-library': { folders: [], documents: [], uploaded: { sources: [] } },
+  'workspace-session:list-knowledge-overview': { folders: [], documents: [], uploaded: { sources: [] } },
   'workspace-session:list-materials': { assets: [], assetCount: 0 },
 }
 
@@ -153,7 +153,7 @@ export const PARTNER_MANAGE_STATES = {
   'manage-robot': state(steps(manage, button('IM配置'), seen('允许的使用者'))),
   'manage-assets': state(assetsTab),
   'manage-assets-empty': state(assetsTab, { answers: noAssets }),
-  'manage-assets-failed': state(assetsTab, { failing: ['list-knowledge-library', 'list-materials'] }),
+  'manage-assets-failed': state(assetsTab, { failing: ['list-knowledge-overview', 'list-materials'] }),
   'manage-materials': state(steps(assetsTab, page => page.getByText('更早的素材').scrollIntoViewIfNeeded())),
   'manage-material-large': state(steps(assetsTab, button('开业视频.mp4'), seen('在本地打开'))),
   'manage-parsing': state(steps(assetsTab, button('解析设置'))),

@@ -1,4 +1,5 @@
 // The named states of the pages, for `npm run shots` and `npm run dev`.
+import { ANNOTATION_STATES } from './annotations.mjs'
 import { APP_STATES } from './app.mjs'
 import { CHAT_STATES } from './chat.mjs'
 import { installFakeProgram } from './fake-program.mjs'
@@ -23,6 +24,20 @@ const KIT_STATES = {
   'kit-rich-blocks': group('rich-blocks'),
   'kit-diagram': {
     open: page => page.getByRole('button', { name: 'Open Mermaid diagram fullscreen' }).first().click(),
+  },
+  'kit-block-editor': {
+    open: async page => {
+      await page.getByText('每天早上九点执行。', { exact: true }).click()
+      await page.keyboard.type('/')
+      await page.getByRole('listbox', { name: 'Commands' }).waitFor()
+    },
+  },
+  'kit-island': {
+    open: async page => {
+      await button('先返回，再关闭')(page)
+      await button('写备注')(page)
+      await page.getByRole('textbox', { name: '追问' }).fill('这个数字是怎么算出来的？')
+    },
   },
   'kit-turns': {
     ...group('turn-card'),
@@ -62,6 +77,7 @@ const KIT_STATES = {
 // The kit needs no program behind it.
 export const STATES = {
   ...Object.fromEntries(Object.entries(KIT_STATES).map(([name, state]) => [name, { ...state, address: '/#/test' }])),
+  ...ANNOTATION_STATES,
   ...APP_STATES,
   ...CHAT_STATES,
   ...PARTNER_STATES,

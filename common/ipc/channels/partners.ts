@@ -13,6 +13,7 @@ import type {
   KnowledgeImportResult,
   KnowledgeLabelling,
   KnowledgeLibraryView,
+  KnowledgeOverview,
   KnowledgeSourceSummary,
 } from '../../knowledge/records'
 import type {
@@ -165,6 +166,7 @@ export const partnerChannels = {
 export const partnerKnowledge = {
   listKnowledgeFiles: partner<[], KnowledgeFilesView>('list-knowledge-files'),
   listKnowledgeLibrary: partner<[], KnowledgeLibraryView>('list-knowledge-library'),
+  listKnowledgeOverview: partner<[], KnowledgeOverview>('list-knowledge-overview'),
   createKnowledgeFolder: partner<[input: KnowledgeFolderInput], KnowledgeFolder>('create-knowledge-folder'),
   updateKnowledgeFolder: partner<[folderId: string, patch: KnowledgeFolderPatch], KnowledgeFolder>(
     'update-knowledge-folder',

@@ -52,6 +52,8 @@ export const pushes = {
   closeRequested: push<[]>('main-close-requested'),
   defaultPermissionsChanged: push<[target: PushTarget]>('permissions:defaultsChanged'),
   digitalHumanRuntimeChanged: push<[change: RuntimeSessionChange]>('digital-human-runtime:changed'),
+  /** Again and again, as long as something waits to be saved. */
+  diskFull: push<[]>('disk-full'),
   eventPipe: push<[event: PipedEvent]>('__eventPipe'),
   mainProcessMessage: push<[localTime: string]>('main-process-message'),
   /** A partner's runs after each change. */

@@ -13,45 +13,12 @@ const { SESSION_TOOL_FLAGS } = await import('../../../common/session-tool-flags'
 const { registerGlobalWorkspaceToolCallbacks } = await import('../../tools/workspace-server/workspace-tool-callbacks')
 
 let bed: AgentBed
-afterEach(async () => {
-  registerGlobalWorkspaceToolCallbacks({})
-  await bed.close()
-})
+afterEach(() => bed.close())
 
 const role = { sessionId: 's1', workspaceRoot: '/w', roleInstanceId: 'r1', sources: [], agents: ['writer'] }
-const answer = () => null
-
-/** What works today: no apps, no workflows, no schedules, no delivery of files. */
-const services: WorkspaceToolCallbacks = {
-  resolveRuntimeScope: () => ({ ...role, apps: [] }),
-  runRunnableAgent: answer,
-  readRuntimeMemory: answer,
-  writeRuntimeMemory: answer,
-  listRuntimeMemory: answer,
-  getUserProfile: answer,
-}
+const services: WorkspaceToolCallbacks = { resolveRuntimeScope: () => ({ ...role, apps: [] }) }
 const allServices: WorkspaceToolCallbacks = {
-  ...services,
   resolveRuntimeScope: () => ({ ...role, apps: ['mail'], features: { materialLibrary: true } }),
-  appCatalog: answer,
-  workflowPlan: answer,
-  workflowStart: answer,
-  workflowStatus: answer,
-  contentList: answer,
-  contentOpen: answer,
-  contentRead: answer,
-  contentDiff: answer,
-  scheduleAppTask: answer,
-  schedulePromptTask: answer,
-  scheduledTaskList: answer,
-  scheduledTaskUpdate: answer,
-  scheduledTaskDelete: answer,
-  scheduledTaskRun: answer,
-  taskList: answer,
-  taskGet: answer,
-  materialSearch: answer,
-  materialGet: answer,
-  presentFiles: async () => ({ presented: true, files: [] }),
 }
 
 /** Every tool of the application, in whatever turn it is offered. */

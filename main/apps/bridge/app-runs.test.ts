@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AppRunRequest } from '../../../common/apps/app-runs'
 import { type AppRuns, openAppRuns } from '../executor/testing'
 import type { ContentOutputApplier } from './run-results'
+import { NOTHING_KNOWN } from './run-status'
 
 const APP = { wkpCode: 'W1', appCode: 'A1' }
 const MANIFEST = {
@@ -17,6 +18,18 @@ afterEach(() => runs.close())
 
 const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000 })
 const run = async (more: Partial<AppRunRequest> = {}) => (await runs.bridge.runApp({ ...APP, ...more })).taskId
+
+function connectSessions() {
+  const sessions = {
+    publishToolReceipt: vi.fn(),
+    sendMessage: vi.fn(),
+    runUtilityCompletion: vi.fn(),
+    getSession: vi.fn(),
+    reportUntoldResult: vi.fn(),
+  }
+  runs.sessionBridge.setSessionManager(sessions)
+  return sessions
+}
 
 it.each([
   [{ page: ' ', count: [] }, ['请提供参数“page”，网页链接', '请提供参数“count”']],
@@ -73,6 +86,23 @@ it('cancels a waiting and a running task, and remembers both', async () => {
   })
 })
 
+it('tells the user of a run that no agent has told of, once', async () => {
+  const sessions = connectSessions()
+  sessions.getSession.mockImplementation(id => ({ messages: [{ role: id === 'offline' ? 'error' : 'assistant' }] }))
+  const ended = { ...NOTHING_KNOWN, appName: 'Shop', source: 'log', logContent: null, receipt: null } as const
+  for (const id of ['told', 'offline', 'stopped', 'cut off']) runs.sessionBridge.bindTask(id, id, 'Shop')
+  for (const taskId of ['told', 'offline']) {
+    await runs.sessionBridge.notifyTaskComplete(taskId, { ...ended, taskId, status: 'completed' })
+  }
+  runs.sessionBridge.clearBindingsForSession('stopped')
+
+  for (let start = 0; start < 2; start++) await runs.sessionBridge.reportOwedResults()
+  expect(sessions.reportUntoldResult.mock.calls).toEqual([
+    ['offline', expect.stringContaining('应用「Shop」已经运行完了，不必重来')],
+    ['cut off', expect.stringContaining('程序在应用「Shop」给出结果之前退出了')],
+  ])
+})
+
 describe('a run with files', () => {
   beforeEach(() => {
     runs.setExecutor(`await connect()
@@ -99,8 +129,7 @@ describe('a run with files', () => {
   })
 
   it('reaches its conversation even when they fail, and so does a run that vanished from the queue', async () => {
-    const sessions = { publishToolReceipt: vi.fn(), sendMessage: vi.fn(), runUtilityCompletion: vi.fn() }
-    runs.sessionBridge.setSessionManager(sessions)
+    const sessions = connectSessions()
     runs.bridge.setContentOutputApplier(() => Promise.reject(new Error('Disk full')))
     const taskId = await run({ sessionId: 's1', toolUseId: 'call' })
     runs.queue.cancel('W1', await run({ sessionId: 's2' }))

@@ -37,7 +37,7 @@ export class RunSubmission {
 
     const { id: taskId, status } = reply.item
     if (sessionId && request.notifySessionOnComplete !== false) {
-      this.sessionBridge.bindTask(taskId, sessionId, request.toolUseId?.trim())
+      this.sessionBridge.bindTask(taskId, sessionId, appName, request.toolUseId?.trim())
       this.polling.startTaskCompletionPolling({ taskId, wkpCode, appCode, appName })
     }
     const queuePosition = this.model.queuePositionOf(wkpCode, taskId)

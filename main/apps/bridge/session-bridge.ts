@@ -1,7 +1,9 @@
 import type { AppRunReceipt, AppRunResult } from '../../../common/apps/app-runs'
 import { cutText } from '../../../common/cut-text'
 import type { ToolReceipt } from '../../../common/sessions/session-events'
+import type { Session } from '../../../common/sessions/session-types'
 import { log } from '../../logging/product-log'
+import { cutOff, type OwedResult, type OwedResults, untold } from './owed-results'
 
 const LONGEST_LOG = 4_000
 const LONGEST_RECEIPT = 20_000
@@ -17,6 +19,8 @@ export interface BridgedSessions {
   publishToolReceipt(sessionId: string, receipt: ToolReceipt): void
   sendMessage(sessionId: string, text: string, attachments: undefined, options: { internal: true }): Promise<void>
   runUtilityCompletion(sessionId: string, prompt: string): Promise<string>
+  getSession(sessionId: string): Promise<Pick<Session, 'messages'> | null>
+  reportUntoldResult(sessionId: string, text: string): Promise<void>
 }
 
 /** Remembers which conversation started an app run, and tells it the outcome when that arrives minutes later. */
@@ -24,6 +28,8 @@ export class WorkspaceBridgeSessionBridge {
   private readonly bindings = new Map<string, TaskSessionBinding>()
   private sessions: BridgedSessions | undefined
   private cancelHandler: ((taskId: string) => Promise<unknown>) | undefined
+
+  constructor(private readonly owed: Pick<OwedResults, 'put' | 'remove' | 'list'>) {}
 
   setSessionManager(sessions: BridgedSessions): void {
     this.sessions = sessions
@@ -33,9 +39,10 @@ export class WorkspaceBridgeSessionBridge {
     this.cancelHandler = handler
   }
 
-  bindTask(taskId: string, sessionId: string, toolUseId?: string): void {
+  bindTask(taskId: string, sessionId: string, appName: string, toolUseId?: string): void {
     if (!taskId || !sessionId) return
     this.bindings.set(taskId, { sessionId, ...(toolUseId && { toolUseId }) })
+    this.owe({ id: taskId, sessionId, lastWord: cutOff(appName) })
     const call = toolUseId ? ` toolUseId=${toolUseId}` : ''
     log.info(`[session-bridge] bound taskId=${taskId} → sessionId=${sessionId}${call}`)
   }
@@ -59,6 +66,12 @@ export class WorkspaceBridgeSessionBridge {
       return
     }
     const { sessionId, toolUseId } = binding
+    const owed = {
+      id: taskId,
+      sessionId,
+      lastWord: untold(`应用「${result.appName ?? result.appCode}」`, result.status),
+    }
+    this.owe(owed)
     try {
       this.sessions.publishToolReceipt(sessionId, {
         taskId,
@@ -68,7 +81,7 @@ export class WorkspaceBridgeSessionBridge {
         appName: result.appName ?? undefined,
         summary: result.receipt?.summary.intent || result.receipt?.summary.highlights?.join('；') || undefined,
       })
-      await this.sessions.sendMessage(sessionId, buildResultMessage(taskId, result), undefined, { internal: true })
+      await this.tell(this.sessions, owed, buildResultMessage(taskId, result))
       log.info(`[session-bridge] wrote result back to sessionId=${sessionId} for taskId=${taskId}`)
     } catch (error) {
       log.error(`[session-bridge] failed to write result for taskId=${taskId}:`, error)
@@ -82,24 +95,43 @@ export class WorkspaceBridgeSessionBridge {
   }
 
   /** Never fails. */
-  async notifyWorkflowComplete(sessionId: string, message: string): Promise<void> {
+  async notifyWorkflowComplete(owed: OwedResult, message: string): Promise<void> {
+    const { sessionId } = owed
     if (!sessionId || !message) return
     if (!this.sessions) {
       log.warn(`[session-bridge] SessionManager not set — cannot write workflow result for sessionId=${sessionId}`)
       return
     }
     try {
-      await this.sessions.sendMessage(sessionId, message, undefined, { internal: true })
+      await this.tell(this.sessions, owed, message)
       log.info(`[session-bridge] wrote workflow result back to sessionId=${sessionId}`)
     } catch (error) {
       log.error(`[session-bridge] failed to write workflow result for sessionId=${sessionId}:`, error)
     }
   }
 
+  /**
+   * For the start, before any run. No model is asked: it may have acted on the result already, and would take a run
+   * that was cut off for one to try again. Never fails.
+   */
+  async reportOwedResults(): Promise<void> {
+    try {
+      for (const { id, sessionId, lastWord } of this.owed.list()) {
+        await this.sessions?.reportUntoldResult(sessionId, lastWord)
+        this.owed.remove(id)
+      }
+    } catch (error) {
+      log.error('[session-bridge] failed to report the results that are owed:', error)
+    }
+  }
+
   /** Gives the task ids that were bound. */
   clearBindingsForSession(sessionId: string): string[] {
     const taskIds = [...this.bindings].filter(([, bound]) => bound.sessionId === sessionId).map(([taskId]) => taskId)
-    for (const taskId of taskIds) this.bindings.delete(taskId)
+    for (const taskId of taskIds) {
+      this.bindings.delete(taskId)
+      this.changeOwed(() => this.owed.remove(taskId))
+    }
     if (taskIds.length > 0) log.info(`[session-bridge] cleared ${taskIds.length} binding(s) for sessionId=${sessionId}`)
     return taskIds
   }
@@ -114,6 +146,27 @@ export class WorkspaceBridgeSessionBridge {
       }
     })
     await Promise.all(cancels)
+  }
+
+  /** The failure of a turn advises to send again, which here would run the app a second time. */
+  private async tell(sessions: BridgedSessions, { id, sessionId, lastWord }: OwedResult, message: string) {
+    await sessions.sendMessage(sessionId, message, undefined, { internal: true })
+    const session = await sessions.getSession(sessionId)
+    if (session?.messages.at(-1)?.role === 'error') await sessions.reportUntoldResult(sessionId, lastWord)
+    this.owed.remove(id)
+  }
+
+  private owe(owed: OwedResult): void {
+    this.changeOwed(() => this.owed.put(owed))
+  }
+
+  /** A full disk keeps no run from starting, stopping or being told. */
+  private changeOwed(change: () => void): void {
+    try {
+      change()
+    } catch (error) {
+      log.error('[session-bridge] failed to note an owed result:', error)
+    }
   }
 }
 

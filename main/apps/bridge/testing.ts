@@ -16,8 +16,8 @@ export const withoutRuns = (queues: () => RunQueueSnapshot[] = () => []) =>
       cancel: unused,
     },
     runningApps: { getRunningInstances: () => [] },
-    browser: { stopActuator: unused },
+    browser: { stopActuator: unused, isProfileOpen: () => false },
     cloud: { request: unused },
     settings: { getSetting: unused },
-    sessionBridge: new WorkspaceBridgeSessionBridge(),
+    sessionBridge: new WorkspaceBridgeSessionBridge({ put: unused, remove: unused, list: unused }),
   }) satisfies Partial<WorkspaceBridgeParts>

@@ -87,6 +87,17 @@ it.each([
   expect(runs.notices.filter(({ status }) => status === 3)).toEqual([])
 })
 
+it('records the end of a run that a full disk kept from its run log, once there is room', async () => {
+  const update = vi.spyOn(runs.runLogs, 'updateRunLog').mockImplementation(() => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  })
+  runs.setExecutor('await connect(); send(2); socket.close()')
+  const taskId = await run()
+  await idle()
+  update.mockRestore()
+  await until(() => expect(runs.bridge.getAppRunStatus(taskId)?.status).toBe('completed'))
+})
+
 it('settles what the last process left, by the receipt if there is one', async () => {
   const { data_dir } = runs.world
   for (const id of ['done', 'cut'])

@@ -3,6 +3,7 @@ import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
 import type { AppRunNotice } from '../../../common/ipc/channels/pushes'
 import { log } from '../../logging/product-log'
+import { saveOnceThereIsRoom } from '../../store/full-disk'
 import type { RunLogRepository } from '../run-logs/run-log-repository'
 import { LiveLogBuffer } from './live-logs'
 import { appendLogLine, mergeStartupLog } from './startup-log'
@@ -19,7 +20,7 @@ export class RunReport {
   readonly liveLog = new LiveLogBuffer((data, status) =>
     this.send(status, { type: 'log', content: { data, log_file_path: this.path } }),
   )
-  private readonly runLogId: string | undefined
+  private runLogId: string | undefined
   private readonly startupLogPath: string
   private status: AppStatus = APP_STATUS.WAITING
   private path: string
@@ -31,12 +32,7 @@ export class RunReport {
   ) {
     this.startupLogPath = join(runtimeLogDir, `${item.id}.log`)
     this.path = runtimeLogPath
-    try {
-      const { appName, triggerType } = item
-      this.runLogId = audience.runLogs.createRunLog({ appName, triggerType, path: this.path }).logId
-    } catch (error) {
-      log.error('[ActuatorServer] 创建运行日志失败:', error)
-    }
+    this.save('创建运行日志失败')
     appendLogLine(this.startupLogPath, `[启动] task_id=${item.id}`)
   }
 
@@ -62,17 +58,24 @@ export class RunReport {
     if (status === this.status && path === this.path) return
     this.status = status
     this.path = path
-    try {
-      if (this.runLogId) this.audience.runLogs.updateRunLog(this.runLogId, { status, path })
-    } catch (error) {
-      log.error('[ActuatorServer] 更新运行日志失败:', error)
-    }
+    this.save('更新运行日志失败')
   }
 
   /** The executor must have let go of its log by now. */
   close(status: AppStatus, path = this.path): void {
     this.liveLog.flush()
     this.record(status, mergeStartupLog(this.item.id, this.startupLogPath, path))
+  }
+
+  /** A write that had to wait takes the state of its own moment. */
+  private save(failure: string): void {
+    const { runLogs } = this.audience
+    const { appName, triggerType } = this.item
+    saveOnceThereIsRoom(() => {
+      const { status, path } = this
+      if (this.runLogId) runLogs.updateRunLog(this.runLogId, { status, path })
+      else this.runLogId = runLogs.createRunLog({ appName, triggerType, status, path }).logId
+    }).catch(error => log.error(`[ActuatorServer] ${failure}:`, error))
   }
 
   /** Each notice names its app and run: those of the partner's next run can overtake it. */

@@ -1,4 +1,5 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { log } from '../../logging/product-log'
 
@@ -23,6 +24,7 @@ export function mergeStartupLog(taskId: string, startupLogPath: string, logPath:
     writeFileSync(mergedPath, Buffer.concat([Buffer.from(block), read(logPath)]))
   } catch (error) {
     log.error(`[ActuatorServer] cannot merge the startup log taskId=${taskId}:`, error)
+    rm(mergedPath, { force: true }).catch(() => {})
     return logPath
   }
   try {

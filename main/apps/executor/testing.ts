@@ -9,6 +9,7 @@ import { pythonTask } from '../../cloud/payload-cipher'
 import { DatabaseRuntime } from '../../store/database-runtime'
 import { AppStorageLayout } from '../../store/storage-layout'
 import { AppManifestService } from '../bridge/app-manifest-service'
+import { OwedResults } from '../bridge/owed-results'
 import { WorkspaceBridgeSessionBridge } from '../bridge/session-bridge'
 import { WorkspaceBridgeService } from '../bridge/workspace-bridge-service'
 import { ExecutionService } from '../queue/execution-service'
@@ -85,7 +86,7 @@ export async function openAppRuns(manifest: object = {}) {
   const start = () => server.start(() => ({ file: executorFile, isScript: true, environment: {} }))
   await start()
 
-  const sessionBridge = new WorkspaceBridgeSessionBridge()
+  const sessionBridge = new WorkspaceBridgeSessionBridge(new OwedResults(database))
   const bridge = new WorkspaceBridgeService({
     cache,
     execution: new ExecutionService(queue, { resolveUsableRemoteDebugPort: async () => 0 }),
@@ -93,7 +94,7 @@ export async function openAppRuns(manifest: object = {}) {
     manifests: new AppManifestService(cache),
     deliveryRoot: storage.artifactsRootDir,
     runningApps: server,
-    browser: server,
+    browser: { stopActuator: partner => server.stopActuator(partner), isProfileOpen: () => false },
     cloud: {
       request: async () => {
         if (!world.template) throw new Error('No connection')

@@ -1,5 +1,6 @@
 import type { WorkspaceAppChanges, WorkspaceCacheAppInstance } from '../../../common/apps/workspace-apps'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
+import { markAppToolsetsStale } from '../../store/stale-app-toolsets'
 import { timeSlices } from '../../store/time-slices'
 import { type AppListDifference, type AppRow, findAppListDifference } from './app-list-difference'
 import { noteSyncCompleted } from './workspace-sync'
@@ -73,17 +74,6 @@ function storeDifference(
 
 function markSessionsStale(connection: Connection, workspaceIds: readonly string[], now: number): void {
   const ofWorkspaces = 'workspace_id IN (SELECT value FROM json_each(@ids)) AND deleted_at IS NULL'
-  const input = { ids: JSON.stringify(workspaceIds), reason: STALE_REASON, now }
-  connection
-    .prepare(
-      `UPDATE sessions SET app_toolset_stale = 1, app_toolset_stale_reason = @reason, app_toolset_stale_at = @now
-       WHERE ${ofWorkspaces}`,
-    )
-    .run(input)
-  connection
-    .prepare(
-      `UPDATE session_tool_snapshots SET stale = 1, stale_reason = @reason, updated_at = @now
-       WHERE stale = 0 AND session_id IN (SELECT id FROM sessions WHERE ${ofWorkspaces})`,
-    )
-    .run(input)
+  const input = { ids: JSON.stringify(workspaceIds), reason: STALE_REASON, staleAt: now }
+  markAppToolsetsStale(connection, ofWorkspaces, input)
 }

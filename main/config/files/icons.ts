@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { debug } from '../../logging/debug-logger'
 
@@ -30,5 +30,16 @@ export function validateIconValue(value: unknown, context = 'Icon'): string | un
 }
 
 /** The picture named "icon" that a workspace or a skill keeps in its folder. */
-export const findIconFile = (folder: string): string | undefined =>
-  ICON_EXTENSIONS.map(extension => join(folder, `icon${extension}`)).find(path => existsSync(path))
+export function findIconFile(folder: string): string | undefined {
+  if (!mayHoldIcon(folder)) return undefined
+  return ICON_EXTENSIONS.map(extension => join(folder, `icon${extension}`)).find(path => existsSync(path))
+}
+
+/** Most folders have none, and one look at the names costs less than one for each ending. */
+function mayHoldIcon(folder: string): boolean {
+  try {
+    return readdirSync(folder).some(name => /^icon\./i.test(name))
+  } catch {
+    return false
+  }
+}

@@ -26,25 +26,24 @@ const normalizePermissions = (config: PermissionsConfig): NormalizedPermissions 
   blockedCommandHints: config.blockedCommandHints ?? [],
 })
 
-export const mergePermissionsConfigs = (
-  first: NormalizedPermissions,
-  second: NormalizedPermissions,
-): NormalizedPermissions => ({
-  allowedBashPatterns: [...first.allowedBashPatterns, ...second.allowedBashPatterns],
-  allowedMcpPatterns: [...first.allowedMcpPatterns, ...second.allowedMcpPatterns],
-  allowedApiEndpoints: [...first.allowedApiEndpoints, ...second.allowedApiEndpoints],
-  allowedWritePaths: [...first.allowedWritePaths, ...second.allowedWritePaths],
-  blockedCommandHints: [...first.blockedCommandHints, ...second.blockedCommandHints],
+const joined = <Rule>(first: Rule[] = [], second: Rule[] = []): Rule[] => [...first, ...second]
+
+export const mergePermissionsConfigs = (first: PermissionsConfig, second: PermissionsConfig): PermissionsConfig => ({
+  allowedBashPatterns: joined(first.allowedBashPatterns, second.allowedBashPatterns),
+  allowedMcpPatterns: joined(first.allowedMcpPatterns, second.allowedMcpPatterns),
+  allowedApiEndpoints: joined(first.allowedApiEndpoints, second.allowedApiEndpoints),
+  allowedWritePaths: joined(first.allowedWritePaths, second.allowedWritePaths),
+  blockedCommandHints: joined(first.blockedCommandHints, second.blockedCommandHints),
 })
 
-export function loadPermissionsFile(filePath: string, label: string): NormalizedPermissions | null {
+function readPermissionsFile(filePath: string, label: string): PermissionsConfig | null {
   if (!existsSync(filePath)) {
     debug(`[Permissions] No ${label} permissions found at`, filePath)
     return null
   }
   try {
     const parsed = PermissionsConfigSchema.safeParse(readJsonFileSync(filePath))
-    if (parsed.success) return normalizePermissions(parsed.data)
+    if (parsed.success) return parsed.data
     debug(`[Permissions] Invalid ${label} permissions at ${filePath}:`, parsed.error.issues)
   } catch (error) {
     debug(`[Permissions] Error loading ${label} permissions from ${filePath}:`, error)
@@ -52,23 +51,33 @@ export function loadPermissionsFile(filePath: string, label: string): Normalized
   return null
 }
 
+export function loadPermissionsFile(filePath: string, label: string): NormalizedPermissions | null {
+  const rules = readPermissionsFile(filePath, label)
+  return rules && normalizePermissions(rules)
+}
+
 export function getBundledDefaultPermissionsPath(): string | null {
   const folder = getBundledAssetsDir('permissions')
   return folder ? join(folder, 'default.json') : null
 }
 
-/** The rules that come with the program and the user's own additions. */
-export function loadDefaultPermissions(): NormalizedPermissions | null {
+/** The rules that come with the program and the user's own additions, as they are written: with their comments. */
+export function loadRawDefaultPermissions(): PermissionsConfig | null {
   const filePath = getBundledDefaultPermissionsPath()
   if (!filePath) {
     debug('[Permissions] Bundled permissions directory is unavailable')
     return null
   }
-  const defaults = loadPermissionsFile(filePath, 'bundled default')
+  const defaults = readPermissionsFile(filePath, 'bundled default')
   const additions = defaults && loadStoredRules({ type: 'user' })
   if (additions === 'invalid') debug('[Permissions] Invalid SQLite user override; ignoring additive rules')
   if (!additions || additions === 'invalid') return defaults
-  return mergePermissionsConfigs(defaults, normalizePermissions(additions))
+  return mergePermissionsConfigs(defaults, additions)
+}
+
+export function loadDefaultPermissions(): NormalizedPermissions | null {
+  const rules = loadRawDefaultPermissions()
+  return rules && normalizePermissions(rules)
 }
 
 /** A stored rule set. One bad entry makes the whole set invalid, which for all readers is the same as none. */

@@ -25,5 +25,3 @@ export const WorkspaceStatusConfigSchema = z.object({
   statuses: z.array(StatusConfigSchema),
   defaultStatusId: z.string().min(1),
 })
-
-export type StatusDefinition = z.infer<typeof StatusConfigSchema>

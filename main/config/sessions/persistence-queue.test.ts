@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SessionPersistenceQueue } from './persistence-queue'
-import type { MessageProviderAnchor } from './session-state-store'
+import { getSessionStateStore, type MessageProviderAnchor } from './session-state-store'
 import { SessionsInMemory, storedSession } from './testing'
 
 let store: SessionsInMemory
@@ -42,6 +42,17 @@ it('keeps what could not be written for the next change or flush', async () => {
   await queue.flushAll()
   expect(store.writes).toEqual([{ session: storedSession({ name: 'newer' }), anchors: [anchor('a'), anchor('b')] }])
   await queue.flushAll()
+  expect(store.writes).toHaveLength(1)
+})
+
+it('writes by itself what a full disk held back, once there is room', async () => {
+  const persist = vi.spyOn(getSessionStateStore(), 'persistSession').mockImplementation(() => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  })
+  queue.enqueue(storedSession())
+  await vi.advanceTimersByTimeAsync(10_000)
+  persist.mockRestore()
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(store.writes).toHaveLength(1)
 })
 

@@ -1,6 +1,7 @@
 import type { StoredSession } from '../../../common/sessions/session-types'
 import { debug } from '../../logging/debug-logger'
 import { log } from '../../logging/product-log'
+import { isFullDisk, saveOnceThereIsRoom } from '../../store/full-disk'
 import { getSessionStateStore, type MessageProviderAnchor } from './session-state-store'
 
 const DEBOUNCE_MS = 500
@@ -16,6 +17,7 @@ interface PendingWrite {
 /** Turns the many changes of a session during a turn into one write of its newest state every half second. */
 export class SessionPersistenceQueue {
   private readonly pending = new Map<string, PendingWrite>()
+  private readonly waitingForRoom = new Set<string>()
 
   constructor(private readonly debounceMs = DEBOUNCE_MS) {}
 
@@ -61,6 +63,15 @@ export class SessionPersistenceQueue {
     }
   }
 
+  private writeOnceThereIsRoom(sessionId: string): void {
+    if (this.waitingForRoom.has(sessionId)) return
+    this.waitingForRoom.add(sessionId)
+    saveOnceThereIsRoom(() => this.write(sessionId))
+      // Logged where it happened.
+      .catch(() => {})
+      .finally(() => this.waitingForRoom.delete(sessionId))
+  }
+
   /** A write that fails stays pending, without a timer, so that neither the messages nor their anchors are lost. */
   private write(sessionId: string): void {
     const entry = this.pending.get(sessionId)
@@ -71,6 +82,7 @@ export class SessionPersistenceQueue {
       getSessionStateStore().persistSession(entry.session, entry.anchors, entry.changedMessageIds)
     } catch (error) {
       log.error(`[PersistenceQueue] Failed to persist session ${sessionId}:`, error)
+      if (isFullDisk(error)) this.writeOnceThereIsRoom(sessionId)
       throw error
     }
     this.pending.delete(sessionId)

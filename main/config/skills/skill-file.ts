@@ -51,12 +51,17 @@ export function normalizeRequiredSources(value: unknown): string[] | undefined {
 export const isSkillFolderName = (slug: string): boolean => /^[^/\\]+$/.test(slug) && slug !== '.' && slug !== '..'
 
 /** The skill in the folder of that name, or null when there is none that can be loaded. */
-export function loadSkillFromDir(skillsDir: string, slug: string, source: SkillSource): LoadedSkill | null {
+export function loadSkillFromDir(
+  skillsDir: string,
+  slug: string,
+  source: SkillSource,
+  parse = parseSkillFile,
+): LoadedSkill | null {
   if (!isSkillFolderName(slug)) return null
   const path = join(skillsDir, slug)
   const skillFile = join(path, SKILL_FILE_NAME)
   try {
-    const parsed = parseSkillFile(readFileSync(skillFile, 'utf8'))
+    const parsed = parse(readFileSync(skillFile, 'utf8'))
     if (!parsed) return null
     return {
       slug,
@@ -72,10 +77,25 @@ export function loadSkillFromDir(skillsDir: string, slug: string, source: SkillS
   }
 }
 
-export const loadSkillsFromDir = (skillsDir: string, source: SkillSource): LoadedSkill[] =>
-  listFolders(skillsDir)
-    .map(name => loadSkillFromDir(skillsDir, name, source))
+type ParsedByText = Map<string, ReturnType<typeof parseSkillFile>>
+
+/** What each folder of skills held when it was last listed. */
+const lastParsed = new Map<string, ParsedByText>()
+
+/** Each turn and each entry of a partner lists its skills. All files are read, but only changed texts are parsed. */
+export function loadSkillsFromDir(skillsDir: string, source: SkillSource): LoadedSkill[] {
+  const before = lastParsed.get(skillsDir)
+  const now: ParsedByText = new Map()
+  lastParsed.set(skillsDir, now)
+  const parse = (text: string) => {
+    const parsed = before?.get(text) ?? parseSkillFile(text)
+    now.set(text, parsed)
+    return parsed
+  }
+  return listFolders(skillsDir)
+    .map(name => loadSkillFromDir(skillsDir, name, source, parse))
     .filter(skill => skill !== null)
+}
 
 /** A folder that is missing or can't be read is an empty one: it must not hide the skills of other places. */
 function listFolders(folder: string): string[] {

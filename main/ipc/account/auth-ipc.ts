@@ -17,7 +17,7 @@ export interface AccountServices {
   mainWindow: Pick<MainWindow, 'getWindow'>
   unattendedWork: UnattendedWork
   /** The language model that comes with the account. */
-  accountModel?: Pick<AiSessionService, 'ensureServerManagedLlmConnection' | 'clearServerManagedLlmAccess'>
+  accountModel: Pick<AiSessionService, 'ensureServerManagedLlmConnection' | 'clearServerManagedLlmAccess'>
 }
 
 export function registerAuthIpc(services: AccountServices): void {
@@ -27,14 +27,14 @@ export function registerAuthIpc(services: AccountServices): void {
 
   const signOut = async () => {
     await gate.close()
-    await accountModel?.clearServerManagedLlmAccess()
+    await accountModel.clearServerManagedLlmAccess()
     authService.clearProfile()
   }
 
   const renewAccountModel = async () => {
     try {
-      await accountModel?.clearServerManagedLlmAccess()
-      await accountModel?.ensureServerManagedLlmConnection('auth:set-profile')
+      await accountModel.clearServerManagedLlmAccess()
+      await accountModel.ensureServerManagedLlmConnection('auth:set-profile')
     } catch (error) {
       const reason = errorText(error)
       log.error('[cloud-llm-main] auth:set-profile managed LLM bootstrap failed', reason)

@@ -2,7 +2,7 @@ import { desktopSettings } from '../../../common/ipc/channels/desktop-settings'
 import { getNetworkProxySettings, setNetworkProxySettings } from '../../config/network-proxy'
 import {
   getBundledDefaultPermissionsPath,
-  loadDefaultPermissions,
+  loadRawDefaultPermissions,
   loadRawWorkspacePermissions,
 } from '../../config/permission-rules/rule-sets'
 import { handleFamily } from '../../desktop/handle-family'
@@ -12,7 +12,10 @@ export function registerDesktopSettingsIpc(workspaces: Pick<AiSessionService, 'g
   handleFamily(desktopSettings, {
     getNetworkProxySettings: () => getNetworkProxySettings() ?? null,
     setNetworkProxySettings: (_context, settings) => setNetworkProxySettings(settings),
-    getDefaultPermissionsConfig: () => ({ config: loadDefaultPermissions(), path: getBundledDefaultPermissionsPath() }),
+    getDefaultPermissionsConfig: () => ({
+      config: loadRawDefaultPermissions(),
+      path: getBundledDefaultPermissionsPath(),
+    }),
     getWorkspacePermissionsConfig: (_context, workspaceId) =>
       loadRawWorkspacePermissions(workspaces.getWorkspaceOrThrow(workspaceId).rootPath),
   })

@@ -31,7 +31,8 @@ beforeEach(() => {
   const { folder, database, services } = turns
   files = new FileAssetService(database, new AppStorageLayout({ userData: folder, home: folder, logs: folder }))
   const cloud = { ask: () => Promise.reject(new Error('No cloud')) }
-  const sessions = createAiSessionService({ sessions: new SessionManager(services), files, cloud })
+  const appRuns = { cancelBindingsForSession: async () => {} }
+  const sessions = createAiSessionService({ sessions: new SessionManager(services), files, cloud, appRuns })
   bound = []
   const bindings: AgentBindings = {
     workspaceAgentBindingResolver: folder => (folder === root ? bound : []),

@@ -18,7 +18,7 @@ export interface SessionSurroundings {
   sessions: SessionManager
   files: FileAssetService
   cloud: Pick<HttpRequestClient, 'ask'>
-  appRuns?: AppRunBindings
+  appRuns: AppRunBindings
   /** The application's resources folder. */
   resourcesRoot?: string
 }

@@ -19,7 +19,7 @@ export class ProductTaskSessions implements AiSessionModule<'tasks'> {
   constructor(
     private readonly sessions: SessionManager,
     private readonly partnerWorkspaces: Pick<InstalledPort<ProductTaskWorkspaceGateway>, 'reach'>,
-    private readonly appRuns?: AppRunBindings,
+    private readonly appRuns: AppRunBindings,
   ) {}
 
   async createLocalProductTaskSession(input: LocalProductTaskInput): Promise<Session> {
@@ -73,6 +73,6 @@ export class ProductTaskSessions implements AiSessionModule<'tasks'> {
 
   /** The user's stop counts, whatever comes of the apps. */
   private async cutAppRuns(sessionId: string): Promise<void> {
-    await this.appRuns?.cancelBindingsForSession(sessionId).catch(() => {})
+    await this.appRuns.cancelBindingsForSession(sessionId).catch(() => {})
   }
 }

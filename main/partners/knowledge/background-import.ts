@@ -11,6 +11,7 @@ import {
 } from '../../knowledge/import-steps'
 import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
 import { log } from '../../logging/product-log'
+import { saveOnceThereIsRoom } from '../../store/full-disk'
 
 const STEPS = {
   local_parsing: 'local_parse_started',
@@ -45,9 +46,9 @@ export class BackgroundImport {
       } catch (error) {
         if (signal.aborted) return
         this.logStep('warn', 'failed', { extractionStage: this.stage, error })
-        await this.fail(errorText(error))
+        await saveOnceThereIsRoom(() => signal.aborted || this.fail(errorText(error)))
       }
-      await this.surroundings.refresh()
+      await saveOnceThereIsRoom(this.surroundings.refresh)
     } catch (error) {
       this.logStep('warn', 'queue_task_failed', { error })
     }

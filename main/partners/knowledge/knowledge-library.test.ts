@@ -4,8 +4,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { KnowledgeImportOptions } from '../../../common/knowledge/records'
 import { listFiles } from '../../knowledge/base/layout'
 import { type ParsingScript, scriptedParsingService } from '../../knowledge/extraction/testing/scripted-parsing-service'
+import { knowledgeExtractionService } from '../../knowledge/file-extraction'
 import { answerKnowledgeQuery } from '../../knowledge/knowledge-base'
 import { log } from '../../logging/product-log'
+import { onWaitingForRoom } from '../../store/full-disk'
 import { openPartners } from '../testing'
 import type { KnowledgeLibrary } from './knowledge-library'
 import { openKnowledgeLibrary } from './testing'
@@ -85,6 +87,9 @@ it('takes the same bytes once, relabels them, hands them to a turn, and deletes 
   expect(imported[0]?.uploadedPath).toBe('knowledge/raw/uploads/a.txt')
   const [source = expect.fail('Nothing is listed.'), ...others] = await sources()
   expect([source.labels, source.tags, source.keywords, others]).toEqual([['售后'], undefined, ['kept'], []])
+  expect((await library.listKnowledgeOverview('W1')).uploaded.sources).toStrictEqual([
+    { id: source.id, title: 'a', labels: ['售后'], queryable: true, extractionStatus: 'extracted' },
+  ])
   expect((await answerKnowledgeQuery(root, { question: '七天', labels: ['售后'] })).status).toBe('ok')
   const original = await library.resolveKnowledgeSourceOriginal('W1', source.id)
   expect(readFileSync(original?.absolutePath ?? '', 'utf8')).toContain(TEXT)
@@ -123,6 +128,22 @@ it('stops the import of a source that is deleted, and fails those that a quit cu
   const cutOff = { extractionStatus: 'failed', extractionReason: '导入被中断，请重新导入。' }
   expect(await sources()).toMatchObject([cutOff, cutOff])
   expect(tasks()).toEqual(['failed', 'failed', 'failed'])
+})
+
+it('ends an import that met a full disk in plain words, once there is room', async () => {
+  const fullDisk = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+  const extracting = new Promise<(error: Error) => void>(begin => {
+    vi.spyOn(knowledgeExtractionService, 'extract').mockImplementation(() => new Promise((_, fail) => begin(fail)))
+  })
+  await importFiles({ 'a.txt': TEXT }, { background: true })
+  const failExtraction = await extracting
+  const write = vi.spyOn(partners.database, 'transaction').mockImplementation(() => {
+    throw fullDisk
+  })
+  failExtraction(fullDisk)
+  await new Promise<void>(onWaitingForRoom)
+  write.mockRestore()
+  await expect.poll(sources, PATIENT).toMatchObject([{ extractionReason: expect.stringContaining('磁盘空间不足') }])
 })
 
 it("lists and deletes a template's sources and files without a record, and nothing outside", async () => {

@@ -7,7 +7,11 @@ import type {
   KnowledgeImportOptions,
   KnowledgeLabelling,
   KnowledgeLibraryView,
+  KnowledgeOverview,
+  KnowledgeSourceRow,
+  KnowledgeSourceSummary,
 } from '../../../common/knowledge/records'
+import { KNOWLEDGE_ROW_FIELDS } from '../../../common/knowledge/records'
 import { isAuthoredSource } from '../../knowledge/authored-names'
 import { endKnowledgeThread } from '../../knowledge/knowledge-base'
 import type { DatabaseRuntime } from '../../store/database-runtime'
@@ -62,6 +66,11 @@ export class KnowledgeLibrary {
     }
   }
 
+  listKnowledgeOverview = async (code: string): Promise<KnowledgeOverview> => {
+    const { uploaded, ...library } = await this.listKnowledgeLibrary(code)
+    return { ...library, uploaded: { ...uploaded, sources: uploaded.sources.map(toSourceRow) } }
+  }
+
   /** For whoever has changed the files. It joins the knowledge base's line, so it is called outside of it. */
   refreshKnowledgeIndex = async (code: string): Promise<KnowledgeFilesView> => {
     await this.index.refresh(this.partners.find(code))
@@ -100,4 +109,10 @@ export class KnowledgeLibrary {
     this.imports.stop()
     await endKnowledgeThread()
   }
+}
+
+/** Fields without a value are left out, since each would travel as a mark of its own. */
+function toSourceRow(source: KnowledgeSourceSummary): KnowledgeSourceRow {
+  const given = KNOWLEDGE_ROW_FIELDS.filter(field => source[field] !== undefined)
+  return { id: source.id, title: source.title, ...Object.fromEntries(given.map(field => [field, source[field]])) }
 }

@@ -6,8 +6,7 @@ import { startScriptedMessagesServer } from '../../../platform/agent-program/tes
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
 import { resetClaudeConfigCheck } from '../../config/agent-program/program-config-file'
-import { getCredentialManager } from '../../config/credentials/credential-manager'
-import { addLlmConnection } from '../../config/llm/llm-connections'
+import { addScriptedConnection } from '../../config/llm/testing'
 import { configureSourceApplicationPort, type SourceApplicationPort } from '../../config/sources/source-port'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
 import { SessionAgents } from './session-agents'
@@ -50,16 +49,7 @@ it('answers a message with the real agent program, and the conversation is there
   installDesktopShell(createInMemoryShell({ userData: folder, appPath, isPackaged: true }))
   const noSources: Partial<SourceApplicationPort> = { listConfigs: () => [], loadConfig: () => null }
   configureSourceApplicationPort(noSources as SourceApplicationPort)
-  addLlmConnection({
-    slug: 'scripted',
-    name: 'Scripted',
-    providerType: 'anthropic_compatible',
-    baseUrl: model.url,
-    authType: 'api_key_with_endpoint',
-    defaultModel: 'claude-sonnet-4-6',
-    createdAt: 1,
-  })
-  await getCredentialManager().setLlmApiKey('scripted', 'key')
+  await addScriptedConnection(model.url)
   services.agents = new SessionAgents(services)
 
   await services.turnRunner.sendMessage(session.id, 'How much did we sell?')

@@ -114,8 +114,7 @@ describe('text', () => {
   })
 
   it('is withheld while written files are not delivered, where they can be', async () => {
-    const deliver = () => Promise.reject(new Error('Nobody calls it'))
-    registerGlobalWorkspaceToolCallbacks({ contentList: deliver, presentFiles: deliver })
+    registerGlobalWorkspaceToolCallbacks({})
     const run = { workspaceId: session.workspace.id, sessionId: session.id }
     const { outputsFolderPath } = resolveAgentSessionFolders(run)
     await play(start('Write', { file_path: `${outputsFolderPath}/report.md` }), result('Write', 'ok'))
@@ -126,7 +125,7 @@ describe('text', () => {
     expect(lastMessage()?.role).toBe('tool')
     expect(session.messageQueue).toMatchObject([{ options: { internal: true } }])
 
-    registerGlobalWorkspaceToolCallbacks({})
+    Object.assign(session, { systemPromptPreset: 'mini' })
     session.finalFileDeliveryGuard.reset()
     await play(start('Write', { file_path: `${outputsFolderPath}/report.md` }), result('Write', 'ok'))
     await play(finalText('It lies there.'))

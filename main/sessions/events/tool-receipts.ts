@@ -29,4 +29,17 @@ export class ToolReceipts implements Service<'receipts'> {
     const timestamp = clock.monotonic()
     publisher.send(session, { type: 'tool_receipt', taskId, toolUseId, status, appCode, appName, summary, timestamp })
   }
+
+  async reportUntoldResult(sessionId: string, content: string): Promise<void> {
+    const { registry, transcript, persistence, publisher } = this.services
+    if (persistence.isClosed()) throw new Error('The application is quitting')
+    const session = registry.load(sessionId)
+    if (!session) return
+    await transcript.ensureMessagesLoaded(session)
+    const { timestamp } = transcript.append(session, { role: 'error', content })
+    // The pages would take it for the end of the running turn.
+    if (!session.isProcessing) publisher.send(session, { type: 'error', error: content, timestamp })
+    persistence.persistSession(session)
+    await persistence.flushSession(sessionId)
+  }
 }

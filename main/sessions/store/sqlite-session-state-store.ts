@@ -14,6 +14,7 @@ import type {
 } from '../../config/sessions/session-state-store'
 import { requireWorkspaceId } from '../../config/structured-state/values'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
+import { markAppToolsetsStale } from '../../store/stale-app-toolsets'
 import { DEFAULT_TOKEN_USAGE } from '../records/message-records'
 import { deleteAllMessages, parseMessage, writeMessages } from './message-rows'
 import { searchSessionMessages } from './message-search'
@@ -214,19 +215,7 @@ export class SqliteSessionStateStore implements SessionStateStore {
         .pluck()
         .all(input)
       if (changedIds.length === 0) return []
-      connection
-        .prepare(
-          `UPDATE sessions
-           SET app_toolset_stale = 1, app_toolset_stale_reason = @reason, app_toolset_stale_at = @staleAt
-           WHERE ${ofWorkspace}`,
-        )
-        .run(input)
-      connection
-        .prepare(
-          `UPDATE session_tool_snapshots SET stale = 1, stale_reason = @reason, updated_at = @staleAt
-           WHERE stale = 0 AND session_id IN (SELECT id FROM sessions WHERE ${ofWorkspace})`,
-        )
-        .run(input)
+      markAppToolsetsStale(connection, ofWorkspace, input)
       return changedIds
     })
   }

@@ -68,7 +68,7 @@ async function composeChat(
   const { message } = entry
   const options = { ...entry.options, selectedOfficialToolSlugs }
   const { internal } = options
-  const connectors = (await step(sessionRuntimeHooks().getConnectorContext?.(sessionIdentity(session)))) || undefined
+  const connectors = (await step(sessionRuntimeHooks().getConnectorContext(sessionIdentity(session)))) || undefined
   const files = internal ? {} : await prepareTurnFiles(services, session, entry, userMessageId, step)
   // Last, because it forgets that the answer before was cut off.
   const context = services.turnContext.assembleChatContext(session, message, options)

@@ -15,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  setSessionRuntimeHooks({ ...defaultSessionRuntimeHooks, getConnectorContext: undefined })
+  setSessionRuntimeHooks(defaultSessionRuntimeHooks)
   turns.close()
 })
 

@@ -192,6 +192,8 @@ export interface TurnServices {
 
   receipts: {
     publishToolReceipt(sessionId: string, receipt: ToolReceipt): void
+    /** Says in the agent's place how such work has ended. Fails when that can't be stored. */
+    reportUntoldResult(sessionId: string, text: string): Promise<void>
   }
 
   attachments: {

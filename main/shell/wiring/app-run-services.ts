@@ -23,7 +23,7 @@ export function createAppRunServices(
   return {
     schemaService: new SchemaService(schemas, new SchemaTransferClient(cloud), join(storage.runtimeDir, 'apps')),
     appRunParamsService: new AppRunParamsService(repositories.appRunParamsRepository),
-    sessionBridge: new WorkspaceBridgeSessionBridge(),
+    sessionBridge: new WorkspaceBridgeSessionBridge(repositories.owedResults),
     actuatorServer: new ActuatorServerAdapter({
       payloads: new ExecutionPayloadBuilder(schemas, repositories.authRepository, storage),
       runLogs: repositories.runLogRepository,

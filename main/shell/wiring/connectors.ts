@@ -31,9 +31,10 @@ export function startConnectors({ digitalHumanTemplateService: roles }: PartnerS
 export const connectorHooks = (
   { workspaceBridgeService }: Pick<AppBootstrapContext, 'workspaceBridgeService'>,
   connectors: CliConnectorService,
-): Partial<SessionRuntimeHooks> => ({
-  getConnectorContext(session) {
-    const code = resolveWorkspaceCode(workspaceBridgeService, session)
-    return code ? connectors.getRuntimeContext(code) : ''
-  },
-})
+) =>
+  ({
+    getConnectorContext(session) {
+      const code = resolveWorkspaceCode(workspaceBridgeService, session)
+      return code ? connectors.getRuntimeContext(code) : ''
+    },
+  }) satisfies Partial<SessionRuntimeHooks>

@@ -25,8 +25,8 @@ export interface PartnerServices {
   digitalHumanTemplateService: DigitalHumanTemplateService
 }
 
-/** These come one after the other, while the program can already be asked to quit. */
-export interface LateServices extends PartnerServices {
+/** These come one after the other. A quit meanwhile, or after a start that failed, finds only some of them. */
+interface LateServices extends PartnerServices {
   workspaceContentSessionService: WorkspaceContentSessionService
   sessionManager: SessionManager
   workspaceTaskTrackingService: WorkspaceTaskTrackingService
@@ -40,3 +40,6 @@ export interface AppBootstrapContext extends Infrastructure, Services, WorkflowS
   fileAssetService: FileAssetService
   outboxDispatcher: OutboxDispatcher
 }
+
+/** The same once every service is there. */
+export type StartedContext = AppBootstrapContext & LateServices

@@ -20,7 +20,7 @@ export function createFileResourceHooks(
   content: WorkspaceContentSessionService,
   partners: PartnerServices,
   sessions: SessionManager,
-): Partial<SessionRuntimeHooks> {
+) {
   const { runtimeService } = partners.digitalHumanRuntimeService
   const audit: FileResourceAudit = (event, details) => runtimeService.writeAuditEvent(event, { details })
   const owners = createOriginResolvers(content, partners, sessions)
@@ -42,7 +42,7 @@ export function createFileResourceHooks(
         { resourceId, expectedRevision, query, maxResultBytes: maxResultBytes ?? DEFAULT_QUERY_RESULT_BYTES },
         asker,
       ),
-  }
+  } satisfies Partial<SessionRuntimeHooks>
 }
 
 function createOriginResolvers(

@@ -17,7 +17,8 @@ export function connectMaterialsToContent(
 export const createMaterialToolCallbacks = (
   folders: Parameters<typeof requireWorkspaceCode>[0],
   partners: Pick<WorkspaceSessionService, 'listMaterials' | 'getMaterial'>,
-): WorkspaceToolCallbacks => ({
-  materialSearch: (context, query) => partners.listMaterials(requireWorkspaceCode(folders, context), query),
-  materialGet: (context, { materialId }) => partners.getMaterial(requireWorkspaceCode(folders, context), materialId),
-})
+) =>
+  ({
+    materialSearch: (context, query) => partners.listMaterials(requireWorkspaceCode(folders, context), query),
+    materialGet: (context, { materialId }) => partners.getMaterial(requireWorkspaceCode(folders, context), materialId),
+  }) satisfies WorkspaceToolCallbacks

@@ -34,116 +34,73 @@ import { registerUtilityIpc } from '../../ipc/system/utility-ipc'
 import { registerWorkspaceIpc } from '../../ipc/system/workspace-ipc'
 import { registerWorkflowIpc } from '../../ipc/workflow-ipc'
 import { registerWorkspaceBridgeIpc } from '../../ipc/workspace-bridge-ipc'
-import { log } from '../../logging/product-log'
-import type { AppBootstrapContext, LateServices } from './context'
+import type { StartedContext } from './context'
 
-interface Step {
-  /** Without one of these services the step is left out, and its channels have no handler. */
-  needs: readonly string[]
-  register: (context: AppBootstrapContext) => void
-}
-
-const step = <Name extends keyof LateServices>(
-  needs: readonly Name[],
-  register: (context: AppBootstrapContext & Pick<LateServices, Name>) => void,
-  // `registerPresentation` looks for the services before it calls.
-): Step => ({ needs, register: register as Step['register'] })
-
-// The order is fixed. The window is created in the middle, and its page asks only after everything is in place,
-// since nothing here waits.
-const STEPS: readonly Step[] = [
-  step([], ({ windowRegistry, mainWindow, tabsBrowserWindow }) => {
-    windowRegistry.setMainWindow(mainWindow)
-    windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
-  }),
-  step([], ({ mainWindow }) => registerMainIpc(mainWindow)),
-  step([], context =>
-    registerAuthIpc({
-      authService: context.authService,
-      rememberedPassword: new RememberedPassword(context.fileAssetService),
-      mainWindow: context.mainWindow,
-      accountModel: context.aiSessionService,
-      unattendedWork: {
-        runQueues: context.queueAdapter,
-        executor: context.actuatorServer,
-        scheduler: context.schedulerAdapter,
-        scheduledTasks: context.scheduledTaskService,
-        gateway: context.gatewayService,
-      },
-    }),
-  ),
-  step([], ({ settingsService }) => registerSettingsIpc(settingsService)),
-  step([], ({ mainWindow }) => registerDialogIpc(mainWindow)),
-  step([], ({ workspaceService }) => registerWorkspaceIpc(workspaceService)),
-  step([], ({ runLogService }) => registerRunLogIpc(runLogService)),
-  step([], ({ schemaService }) => registerSchemaIpc(schemaService)),
-  step([], registerManifestCheckIpc),
-  step([], ({ appRunParamsService }) => registerAppRunParamsIpc(appRunParamsService)),
-  step([], ({ assetUploadService }) => registerAssetIpc(assetUploadService)),
-  step([], ({ executionService }) => registerQueueIpc(executionService)),
-  step([], ({ scheduledTaskService }) => registerScheduledTaskIpc(scheduledTaskService)),
-  step([], ({ utilityService }) => registerUtilityIpc(utilityService)),
-  step([], ({ updater }) => registerUpdaterIpc(updater)),
-  step([], ({ playwrightService, actuatorServer }) => registerBrowserIpc(playwrightService, actuatorServer)),
-  step([], ({ socketService }) => registerSocketIpc(socketService)),
-  step([], ({ workspaceBridgeService }) => registerWorkspaceBridgeIpc(workspaceBridgeService)),
-  step([], ({ workflowService, workspaceBridgeService }) =>
-    registerWorkflowIpc(workflowService, workspaceBridgeService),
-  ),
-  step([], ({ tabsBrowserWindow }) => registerTabsBrowserIpc(tabsBrowserWindow)),
-  step([], ({ mainWindow }) => registerLegacyMainWindowIpc(mainWindow)),
-  step([], registerAiDialogIpc),
-  step(['aiSessionService'], ({ aiSessionService, workspaceBridgeService: partners }) =>
-    registerAiSessionIpc(aiSessionService, wkpCode => partners.hasWorkspace(wkpCode)),
-  ),
-  step(['aiSessionService'], ({ aiSessionService }) => registerDesktopSettingsIpc(aiSessionService)),
-  step(['cliConnectorService'], ({ cliConnectorService }) => registerCliConnectorIpc(cliConnectorService)),
-  step(['workspaceContentSessionService'], ({ workspaceContentSessionService, eventBus }) =>
-    registerWorkspaceContentIpc(workspaceContentSessionService, eventBus, () =>
-      resolveAuthPrincipalId(getCurrentAuthProfile()),
-    ),
-  ),
-  step(['sessionManager', 'workspaceContentSessionService'], context =>
-    registerFileIpc({
-      sessions: context.sessionManager,
-      fileAssets: context.fileAssetService,
-      workspaceContent: context.workspaceContentSessionService,
-      getPrincipalId: () => resolveLocalPrincipalId(getCurrentAuthProfile()),
-    }),
-  ),
-  step(['runnableAgentService'], ({ runnableAgentService }) => registerRunnableAgentIpc(runnableAgentService)),
-  step(['workspaceSessionService'], ({ workspaceSessionService }) =>
-    registerWorkspaceSessionIpc(workspaceSessionService),
-  ),
-  step(['gatewayService'], ({ gatewayService }) => registerChannelIpc(gatewayService)),
-  step(['knowledgeLibrary'], ({ knowledgeLibrary }) => registerKnowledgeIpc(knowledgeLibrary)),
-  step(['workspaceSessionService'], ({ workspaceSessionService }) => registerMaterialIpc(workspaceSessionService)),
-  step(['workspaceTaskTrackingService'], ({ workspaceTaskTrackingService }) =>
-    registerWorkspaceTaskTrackingIpc(workspaceTaskTrackingService),
-  ),
-  step(['digitalHumanTemplateService'], ({ digitalHumanTemplateService }) =>
-    registerDigitalHumanTemplateIpc(digitalHumanTemplateService),
-  ),
-  step(['digitalHumanRuntimeService'], ({ digitalHumanRuntimeService }) =>
-    registerDigitalHumanRuntimeIpc(digitalHumanRuntimeService),
-  ),
-  step(['runnableAgentService'], ({ runnableAgentService }) => {
-    addSessionEventObserver((channel, _target, ...events) => {
-      if (channel !== pushes.sessionEvent.channel) return
-      for (const event of events) runnableAgentService.handleSessionEvent(event)
-    })
-  }),
-  step(['sessionManager'], ({ sessionManager }) => registerAiPlatformIpc(sessionManager)),
-  step([], ({ trayController, mainWindow }) => trayController.attachMainWindow(mainWindow)),
-]
-
-/** Opens the door to the pages. */
-export function registerPresentation(context: AppBootstrapContext): void {
-  const missing = new Set<string>()
-  for (const { needs, register } of STEPS) {
-    const absent = needs.filter(name => !Reflect.get(context, name))
-    if (absent.length === 0) register(context)
-    for (const name of absent) missing.add(name)
-  }
-  if (missing.size > 0) log.warn('[presentation] channels without a handler, missing:', [...missing].join(', '))
+/**
+ * Opens the door to the pages, in a fixed order. The window is created in the middle, and its page asks only after
+ * everything is in place, since nothing here waits.
+ */
+export function registerPresentation(context: StartedContext): void {
+  const { mainWindow, tabsBrowserWindow, workspaceBridgeService, aiSessionService, runnableAgentService } = context
+  context.windowRegistry.setMainWindow(mainWindow)
+  context.windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
+  registerMainIpc(mainWindow)
+  registerAuthIpc({
+    authService: context.authService,
+    rememberedPassword: new RememberedPassword(context.fileAssetService),
+    mainWindow,
+    accountModel: aiSessionService,
+    unattendedWork: {
+      runQueues: context.queueAdapter,
+      executor: context.actuatorServer,
+      scheduler: context.schedulerAdapter,
+      scheduledTasks: context.scheduledTaskService,
+      gateway: context.gatewayService,
+    },
+  })
+  registerSettingsIpc(context.settingsService)
+  registerDialogIpc(mainWindow)
+  registerWorkspaceIpc(context.workspaceService)
+  registerRunLogIpc(context.runLogService)
+  registerSchemaIpc(context.schemaService)
+  registerManifestCheckIpc()
+  registerAppRunParamsIpc(context.appRunParamsService)
+  registerAssetIpc(context.assetUploadService)
+  registerQueueIpc(context.executionService)
+  registerScheduledTaskIpc(context.scheduledTaskService)
+  registerUtilityIpc(context.utilityService)
+  registerUpdaterIpc(context.updater)
+  registerBrowserIpc(context.playwrightService, context.actuatorServer)
+  registerSocketIpc(context.socketService)
+  registerWorkspaceBridgeIpc(workspaceBridgeService)
+  registerWorkflowIpc(context.workflowService, workspaceBridgeService)
+  registerTabsBrowserIpc(tabsBrowserWindow)
+  registerLegacyMainWindowIpc(mainWindow)
+  registerAiDialogIpc()
+  registerAiSessionIpc(aiSessionService, wkpCode => workspaceBridgeService.hasWorkspace(wkpCode))
+  registerDesktopSettingsIpc(aiSessionService)
+  registerCliConnectorIpc(context.cliConnectorService)
+  registerWorkspaceContentIpc(context.workspaceContentSessionService, context.eventBus, () =>
+    resolveAuthPrincipalId(getCurrentAuthProfile()),
+  )
+  registerFileIpc({
+    sessions: context.sessionManager,
+    fileAssets: context.fileAssetService,
+    workspaceContent: context.workspaceContentSessionService,
+    getPrincipalId: () => resolveLocalPrincipalId(getCurrentAuthProfile()),
+  })
+  registerRunnableAgentIpc(runnableAgentService)
+  registerWorkspaceSessionIpc(context.workspaceSessionService)
+  registerChannelIpc(context.gatewayService)
+  registerKnowledgeIpc(context.knowledgeLibrary)
+  registerMaterialIpc(context.workspaceSessionService)
+  registerWorkspaceTaskTrackingIpc(context.workspaceTaskTrackingService)
+  registerDigitalHumanTemplateIpc(context.digitalHumanTemplateService)
+  registerDigitalHumanRuntimeIpc(context.digitalHumanRuntimeService)
+  addSessionEventObserver((channel, _target, ...events) => {
+    if (channel !== pushes.sessionEvent.channel) return
+    for (const event of events) runnableAgentService.handleSessionEvent(event)
+  })
+  registerAiPlatformIpc(context.sessionManager)
+  context.trayController.attachMainWindow(mainWindow)
 }

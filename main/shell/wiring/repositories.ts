@@ -1,6 +1,7 @@
 import { resolveLocalPrincipalId } from '../../../common/apps/account'
 import { AuthRepository } from '../../account/auth-repository'
 import { SettingsRepository } from '../../account/settings-repository'
+import { OwedResults } from '../../apps/bridge/owed-results'
 import { RunLogRepository } from '../../apps/run-logs/run-log-repository'
 import { AppRunParamsRepository } from '../../apps/schemas/app-run-params'
 import { AppSchemaRepository } from '../../apps/schemas/app-schema-repository'
@@ -26,6 +27,7 @@ export function createRepositories(
     appSchemaRepository: new AppSchemaRepository(databaseRuntime),
     appRunParamsRepository: new AppRunParamsRepository(databaseRuntime),
     runLogRepository: new RunLogRepository(databaseRuntime, principalId),
+    owedResults: new OwedResults(databaseRuntime),
     scheduledTaskRepository: new ScheduledTaskRepository(databaseRuntime, principalId),
   }
 }

@@ -5,7 +5,7 @@ import { isProductDigitalHumanContext } from '../../tools/workspace-server/works
 import type { AppBootstrapContext, PartnerServices } from './context'
 import { resolveWorkspaceCode } from './workspace-code'
 
-/** How sessions reach the services around them. What isn't here keeps the harmless default of the sessions. */
+/** How sessions reach their partner's role, memory and apps. */
 export function createSessionRuntimeHooks(
   { workspaceBridgeService, appCatalogService }: AppBootstrapContext,
   {
@@ -14,7 +14,7 @@ export function createSessionRuntimeHooks(
     digitalHumanTemplateService: roles,
   }: PartnerServices,
   tasks: Pick<WorkspaceTaskTrackingService, 'buildTaskContextSummary'>,
-): Partial<SessionRuntimeHooks> {
+) {
   const { runtimeService } = runtime
   const storage = new AppStorageInitializer(getAppStorageLayout())
   const ensureRole = (code: string | undefined) => {
@@ -54,7 +54,7 @@ export function createSessionRuntimeHooks(
     getAppToolsetRevision({ businessWorkspaceCode: code }) {
       return code && appCatalogService.getWorkspaceRevision(code)
     },
-  }
+  } satisfies Partial<SessionRuntimeHooks>
 }
 
 const runtimeSession = ({ sessionId, workspaceId, workspaceRootPath: workspaceRoot }: SessionIdentity) => ({

@@ -12,23 +12,22 @@ export function startTaskTracking({ databaseRuntime }: AppBootstrapContext): Wor
 }
 
 /** What a turn makes while its session works on a task belongs to the attempt's run. */
-export const taskHooks = (
-  tasks: WorkspaceTaskTrackingService,
-  content: WorkspaceContentSessionService,
-): Partial<SessionRuntimeHooks> => ({
-  getActiveWorkspaceTaskExecution: turn => tasks.getActiveExecutionForSession(turn.workspaceId, turn.sessionId),
-  beginPersistentContentTurn: turn =>
-    tasks.getActiveExecutionForSession(turn.workspaceId, turn.sessionId) ?? content.beginPersistentContentTurn(turn),
-  finishActiveWorkspaceTaskAttempt: turn =>
-    tasks.finishActiveAttemptForSession(turn.workspaceId, turn.sessionId, turn.outcome),
-  bindWorkspaceTaskProviderTurn: turn => tasks.bindProviderTurn(turn),
-})
+export const taskHooks = (tasks: WorkspaceTaskTrackingService, content: WorkspaceContentSessionService) =>
+  ({
+    getActiveWorkspaceTaskExecution: turn => tasks.getActiveExecutionForSession(turn.workspaceId, turn.sessionId),
+    beginPersistentContentTurn: turn =>
+      tasks.getActiveExecutionForSession(turn.workspaceId, turn.sessionId) ?? content.beginPersistentContentTurn(turn),
+    finishActiveWorkspaceTaskAttempt: turn =>
+      tasks.finishActiveAttemptForSession(turn.workspaceId, turn.sessionId, turn.outcome),
+    bindWorkspaceTaskProviderTurn: turn => tasks.bindProviderTurn(turn),
+  }) satisfies Partial<SessionRuntimeHooks>
 
 export const taskToolCallbacks = (
   { workspaceBridgeService: folders }: Pick<AppBootstrapContext, 'workspaceBridgeService'>,
   tasks: WorkspaceTaskTrackingService,
-): WorkspaceToolCallbacks => ({
-  taskList: (context, query) =>
-    tasks.listTasks(requireWorkspaceCode(folders, context), { ...query, sessionId: context.sessionId }),
-  taskGet: (context, { taskId }) => tasks.getTask(requireWorkspaceCode(folders, context), taskId),
-})
+) =>
+  ({
+    taskList: (context, query) =>
+      tasks.listTasks(requireWorkspaceCode(folders, context), { ...query, sessionId: context.sessionId }),
+    taskGet: (context, { taskId }) => tasks.getTask(requireWorkspaceCode(folders, context), taskId),
+  }) satisfies WorkspaceToolCallbacks

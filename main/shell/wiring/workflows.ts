@@ -46,7 +46,7 @@ export function workflowToolCallbacks(
   { workspaceToolService: apps, scheduledTaskToolService: tasks, workspaceBridgeService }: Services & WorkflowServices,
   runtime: DigitalHumanRuntimeService,
   sessions: Pick<SessionManager, 'getWorkspaceAppRuntimeState'>,
-): WorkspaceToolCallbacks {
+) {
   const resolve = (context: WorkspaceToolContext) =>
     resolveWorkspaceToolContext({ partners: workspaceBridgeService, sessions, runtime }, context)
   return {
@@ -76,5 +76,5 @@ export function workflowToolCallbacks(
     scheduledTaskUpdate: (context, input) => tasks.updateTask(resolve(context), input),
     scheduledTaskDelete: (context, input) => tasks.deleteTask(resolve(context), input),
     scheduledTaskRun: (context, input) => tasks.runTask(resolve(context), input),
-  }
+  } satisfies WorkspaceToolCallbacks
 }

@@ -24,15 +24,16 @@ export async function startWorkspaceContent(context: AppBootstrapContext): Promi
 
 const localPrincipalId = () => resolveLocalPrincipalId(getCurrentAuthProfile())
 
-export const contentHooks = (content: WorkspaceContentSessionService): Partial<SessionRuntimeHooks> => ({
-  applyExecutionOutputs: outputs => content.applyExecutionOutputs({ ...outputs, principalId: localPrincipalId() }),
-  finishPersistentContentTurn: content.finishPersistentContentTurn,
-})
+export const contentHooks = (content: WorkspaceContentSessionService) =>
+  ({
+    applyExecutionOutputs: outputs => content.applyExecutionOutputs({ ...outputs, principalId: localPrincipalId() }),
+    finishPersistentContentTurn: content.finishPersistentContentTurn,
+  }) satisfies Partial<SessionRuntimeHooks>
 
 export function contentToolCallbacks(
   content: WorkspaceContentSessionService,
   sessions: Pick<SessionManager, 'getCurrentContentExecutionRunId'>,
-): WorkspaceToolCallbacks {
+) {
   return {
     async presentFiles(context, { paths }) {
       const presented = await content.presentFiles({
@@ -54,7 +55,7 @@ export function contentToolCallbacks(
     contentOpen: (context, input) => content.openWorkset({ ...input, ...scopeOf(context) }),
     contentRead: (context, input) => content.readSource({ ...input, ...scopeOf(context) }),
     contentDiff: (context, input) => content.diffRevisions({ ...input, ...scopeOf(context) }),
-  }
+  } satisfies WorkspaceToolCallbacks
 }
 
 function scopeOf({ workspaceId = '', sessionId }: WorkspaceToolContext) {

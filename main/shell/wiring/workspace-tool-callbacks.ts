@@ -4,12 +4,12 @@ import type { AppBootstrapContext, PartnerServices } from './context'
 import { createMaterialToolCallbacks } from './materials'
 import { resolveWorkspaceToolContext } from './workspace-code'
 
-/** The services behind the agents' workspace tools. The tools of a service that isn't here are not offered. */
+/** The services behind the agents' tools for role, memory, materials and user. */
 export function createWorkspaceToolCallbacks(
   { workspaceBridgeService, authService }: Pick<AppBootstrapContext, 'workspaceBridgeService' | 'authService'>,
   { digitalHumanRuntimeService: runtime, runnableAgentService: agents, workspaceSessionService }: PartnerServices,
   sessions: Pick<SessionManager, 'getWorkspaceAppRuntimeState' | 'getCurrentContentExecutionRunId'>,
-): WorkspaceToolCallbacks {
+) {
   const { runtimeService } = runtime
   const sources = { partners: workspaceBridgeService, sessions, runtime }
   return {
@@ -45,5 +45,5 @@ export function createWorkspaceToolCallbacks(
     ...createMaterialToolCallbacks(workspaceBridgeService, workspaceSessionService),
 
     getUserProfile: () => authService.getProfile(),
-  }
+  } satisfies WorkspaceToolCallbacks
 }

@@ -1,7 +1,7 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import type { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
+import type { ToolServer } from '../../../platform/agent-sdk/in-process-server'
 import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
 
 /** The client of an API source, whose tool server runs in this process. */
@@ -9,7 +9,7 @@ export class ApiSourcePoolClient implements ToolClient {
   private readonly client = new Client({ name: 'drellis-pool-api-source', version: '1.0.0' })
   private connection: Promise<void> | undefined
 
-  constructor(private readonly server: Server) {}
+  constructor(private readonly server: ToolServer) {}
 
   async listTools(): Promise<Tool[]> {
     await this.connect()

@@ -6,8 +6,9 @@ import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-proce
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { isLocalMcpEnabled } from '../../config/workspace-config'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
-import { ApiSourcePoolClient } from './api-pool-client'
-import { DrellisMcpClient, isRejection, type McpClientConfig } from './mcp-client'
+import { isRejection } from './is-rejection'
+import type { McpClientConfig } from './mcp-client'
+import { apiSourceClient, mcpSourceClient } from './pool-clients'
 import type { ToolClient } from './tool-requests'
 import { toolResultText } from './tool-result-text'
 
@@ -162,7 +163,7 @@ export class McpClientPool {
     for (const [slug, { instance }] of apiServers) {
       // Each turn brings a new server, with the credentials of the moment.
       await this.disconnect(slug)
-      await this.attempt(slug, 'connect API source', () => this.register(slug, new ApiSourcePoolClient(instance)))
+      await this.attempt(slug, 'connect API source', () => this.register(slug, apiSourceClient(instance)))
     }
     return [...this.failures.keys()]
   }
@@ -188,7 +189,7 @@ export class McpClientPool {
   private retry(slug: string, entry: McpServerConfig): void {
     const config = clientConfigOf(entry)
     if (!config || this.isDisposed || this.retries.has(slug)) return
-    const client = new DrellisMcpClient(config)
+    const client = mcpSourceClient(config)
     const isStillWanted = () => this.retries.get(slug)?.client === client && this.retries.delete(slug)
     const ended = client.listTools().then(
       tools => {
@@ -217,7 +218,7 @@ export class McpClientPool {
 
   private async connect(slug: string, entry: McpServerConfig): Promise<void> {
     const config = clientConfigOf(entry)
-    if (config) await this.register(slug, new DrellisMcpClient(config), entry)
+    if (config) await this.register(slug, mcpSourceClient(config), entry)
     else this.log(`Unknown MCP server type for ${slug}: ${entry.type}`)
   }
 

@@ -1,10 +1,10 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js'
-import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../common/error-text'
 import { httpTransport } from './http-transport'
+import { isRejection } from './is-rejection'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
 import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
 
@@ -86,10 +86,3 @@ function transportsFor(config: McpClientConfig): Transport[] {
 /** An SSE session ends with its stream. Of streamable HTTP the library tells only in words that it has given up. */
 const isLostForGood = (error: Error): boolean =>
   error instanceof SseError || error.message.startsWith('Maximum reconnection attempts')
-
-/** Whether the server refused the credentials. Its status is often missing from the text. */
-export const isRejection = (error: unknown): boolean =>
-  error instanceof Error &&
-  (/\b(401|403|unauthori[sz]ed)\b/i.test(error.message) ||
-    (error instanceof StreamableHTTPError && (error.code === 401 || error.code === 403)) ||
-    isRejection(error.cause))

@@ -1,6 +1,6 @@
 import type { LoadedSource, McpSourceConfig } from '../../../common/sources/source-types'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
-import { type McpValidationResult, validateStdioMcpConnection } from '../../sources/mcp/mcp-validation'
+import type { McpValidationResult } from '../../sources/mcp/mcp-validation'
 import { layHeaders } from '../../sources/servers/api-request'
 import { checkRemoteServer } from '../remote-server-check'
 import { type ConnectionSection, connected, failed } from './check-section'
@@ -24,6 +24,8 @@ async function testLocalServer({
   env,
 }: McpSourceConfig & { command: string }): Promise<ConnectionSection> {
   const head = `ℹ Testing stdio MCP: ${command}`
+  // Loaded only now: the MCP library would hold back the start.
+  const { validateStdioMcpConnection } = await import('../../sources/mcp/mcp-validation')
   const result = await validateStdioMcpConnection({ command, args, env })
   if (!result.success) {
     const error = result.error || 'MCP validation failed'

@@ -1,9 +1,10 @@
 import { z } from 'zod'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
 import { legalPropertyNames } from '../../sources/mcp/legal-names'
-import { serviceTool, type WorkspaceTool } from './workspace-tool'
+import { serviceTool } from './workspace-tool'
 import type { AppToolParameter, AppToolSpec, WorkspaceToolContext } from './workspace-tool-callbacks'
 
-export const appCatalogTool = (context: WorkspaceToolContext): WorkspaceTool =>
+export const appCatalogTool = (context: WorkspaceToolContext): ToolDefinition =>
   serviceTool(
     context,
     'app_catalog',
@@ -24,7 +25,7 @@ export const appCatalogTool = (context: WorkspaceToolContext): WorkspaceTool =>
   )
 
 /** An app of the workspace as a tool of its own, with the app's inputs as arguments. */
-export function dynamicAppTool(app: AppToolSpec, context: WorkspaceToolContext): WorkspaceTool {
+export function dynamicAppTool(app: AppToolSpec, context: WorkspaceToolContext): ToolDefinition {
   const parameters = new Map(
     app.parameters.filter(({ name }) => name.trim()).map(parameter => [parameter.name.trim(), parameter]),
   )
@@ -69,7 +70,7 @@ export function schemaForParameter(parameter: AppToolParameter): z.ZodType {
   return description ? schema.describe(description) : schema
 }
 
-export const workflowTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const workflowTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   serviceTool(
     context,
     'workflow_plan',
@@ -111,7 +112,7 @@ export const workflowTools = (context: WorkspaceToolContext): WorkspaceTool[] =>
   ),
 ]
 
-export const runnableAgentTool = (context: WorkspaceToolContext): WorkspaceTool =>
+export const runnableAgentTool = (context: WorkspaceToolContext): ToolDefinition =>
   serviceTool(
     context,
     'runnable_agent_run',

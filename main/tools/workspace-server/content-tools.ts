@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { serviceTool, type WorkspaceTool } from './workspace-tool'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
+import { serviceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const id = (description: string) => z.string().min(1).max(200).describe(description)
@@ -7,7 +8,7 @@ const path = z.string().min(1).max(512)
 const worksetId = id('The workset, as content_list names it')
 const upTo = (max: number) => z.int().min(1).max(max).optional()
 
-export const presentFilesTool = (context: WorkspaceToolContext): WorkspaceTool =>
+export const presentFilesTool = (context: WorkspaceToolContext): ToolDefinition =>
   serviceTool(
     context,
     'present_files',
@@ -29,7 +30,7 @@ export const presentFilesTool = (context: WorkspaceToolContext): WorkspaceTool =
     callbacks => callbacks.presentFiles,
   )
 
-export const contentTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const contentTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   serviceTool(
     context,
     'content_list',

@@ -1,7 +1,8 @@
 import type { z } from 'zod'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
 import { answerKnowledgeQuery, ingestKnowledgeSource, lintKnowledgeBase } from '../../knowledge/knowledge-base'
 import { knowledgeIngestSchema, knowledgeLintSchema, knowledgeQuerySchema } from './knowledge-schemas'
-import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD, type WorkspaceTool } from './workspace-tool'
+import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 /** The knowledge base lies below the tools, so it needs nobody to hand it in. */
@@ -11,7 +12,7 @@ const knowledgeTool = <Schema extends z.ZodObject>(
   sentences: readonly string[],
   schema: Schema,
   operation: (workspaceRootPath: string, input: z.output<Schema>) => unknown,
-): WorkspaceTool =>
+): ToolDefinition =>
   serviceTool(
     context,
     name,
@@ -20,7 +21,7 @@ const knowledgeTool = <Schema extends z.ZodObject>(
     () => (caller, input) => operation(caller.workspaceRootPath, input),
   )
 
-export const knowledgeUpkeepTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const knowledgeUpkeepTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   knowledgeTool(
     context,
     'knowledge_ingest',
@@ -40,7 +41,7 @@ export const knowledgeUpkeepTools = (context: WorkspaceToolContext): WorkspaceTo
   ),
 ]
 
-export const knowledgeQueryTool = (context: WorkspaceToolContext): WorkspaceTool =>
+export const knowledgeQueryTool = (context: WorkspaceToolContext): ToolDefinition =>
   knowledgeTool(
     context,
     'knowledge_query',

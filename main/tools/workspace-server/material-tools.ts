@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD, type WorkspaceTool } from './workspace-tool'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
+import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const MATERIAL_SOURCES = [
@@ -14,7 +15,7 @@ const MATERIAL_SOURCES = [
   'unknown',
 ] as const
 
-export const materialTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const materialTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   serviceTool(
     context,
     'material_search',

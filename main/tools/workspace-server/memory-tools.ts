@@ -1,11 +1,12 @@
 import { z } from 'zod'
-import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD, type WorkspaceTool } from './workspace-tool'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
+import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const kind = z.string().optional().describe('Memory kind, for example fact, preference, or summary')
 const limit = z.number().optional().describe('Max memories to return')
 
-export const memoryTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const memoryTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   serviceTool(
     context,
     'memory_read',

@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { serviceTool, type WorkspaceTool } from './workspace-tool'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
+import { serviceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const filledText = z.string().trim().min(1)
@@ -14,7 +15,7 @@ const params = z.record(z.string(), z.unknown()).optional()
 const NEVER_SHOW_THE_ID = 'Never show the task id to the user.'
 
 /** Tools for what runs again and again. */
-export const scheduleTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const scheduleTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   ...(hasApps(context) ? [scheduleAppTask(context)] : []),
   schedulePromptTask(context),
   scheduledTaskList(context),

@@ -1,8 +1,9 @@
 import { z } from 'zod'
-import { serviceTool, type WorkspaceTool } from './workspace-tool'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
+import { serviceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
-export const taskTools = (context: WorkspaceToolContext): WorkspaceTool[] => [
+export const taskTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   serviceTool(
     context,
     'task_list',

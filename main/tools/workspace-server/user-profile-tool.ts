@@ -1,9 +1,10 @@
 import { z } from 'zod'
 import type { AuthProfile } from '../../../common/apps/account'
-import { serviceTool, type WorkspaceTool } from './workspace-tool'
+import type { ToolDefinition } from '../../../platform/agent-sdk'
+import { serviceTool } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
-export const userProfileTool = (context: WorkspaceToolContext): WorkspaceTool =>
+export const userProfileTool = (context: WorkspaceToolContext): ToolDefinition =>
   serviceTool(
     context,
     'user_profile',

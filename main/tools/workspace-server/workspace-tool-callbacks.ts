@@ -66,7 +66,7 @@ export interface ScheduledTaskChange {
 /** The model reads the answer: a text as it is, anything else as JSON. A failure's message reaches it too. */
 type Answer<Input> = (context: WorkspaceToolContext, input: Input) => unknown
 
-/** The services behind the workspace tools. A tool whose member is missing is not offered. */
+/** The services behind the workspace tools. Start-up must give every one to compile; a test gives those that it calls. */
 export interface WorkspaceToolCallbacks {
   /** Nothing for a session without an active role. */
   resolveRuntimeScope?: (
@@ -88,7 +88,6 @@ export interface WorkspaceToolCallbacks {
     presented: true
     files: Pick<PresentedFile, 'artifactId' | 'path' | 'displayName' | 'deliveryPath'>[]
   }>
-  /** Whoever gives this member also gives the other three for content. */
   contentList?: Answer<Record<string, never>>
   contentOpen?: Answer<{ worksetId: string }>
   contentRead?: Answer<{ worksetId: string; revisionId: string; path: string; maxBytes?: number }>
@@ -146,4 +145,4 @@ export const requireWorkspaceToolCallbacks = installed.reach
 
 /** Whether a session's agent hands its finished files over. The mini agent only changes settings. */
 export const canDeliverFiles = (systemPromptPreset: string | undefined): boolean =>
-  systemPromptPreset !== 'mini' && getWorkspaceToolCallbacks()?.presentFiles !== undefined
+  systemPromptPreset !== 'mini' && getWorkspaceToolCallbacks() !== undefined

@@ -157,12 +157,6 @@ describe('with the services installed', () => {
     expect((await call('present_files', { paths: Array(33).fill('a') })).failed).toBe(true)
   })
 
-  it('keeps quiet about tools whose service is missing', async () => {
-    registerGlobalWorkspaceToolCallbacks({ getAppToolSpecs: services.getAppToolSpecs, listRuntimeMemory: answer })
-    const fields = { businessWorkspaceCode: 'p', runtimeScope: everything }
-    expect((await serverFor(fields)).tools.map(({ name }) => name)).toEqual(['knowledge_query', 'memory_list'])
-  })
-
   it('tells who is signed in, but not the login', async () => {
     const user = { agentId: 'a' }
     expect(await call('user_profile', {}, user)).toEqual({ failed: false, text: 'null' })

@@ -1,5 +1,5 @@
 import { DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG } from '../../../common/digital-humans/tool-scope'
-import { createToolServer } from '../../../platform/agent-sdk'
+import { createToolServer, type ToolDefinition } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET } from '../../config/sessions/session-fields'
 import { log } from '../../logging/product-log'
@@ -11,7 +11,6 @@ import { memoryTools } from './memory-tools'
 import { scheduleTools } from './schedule-tools'
 import { taskTools } from './task-tools'
 import { userProfileTool } from './user-profile-tool'
-import type { WorkspaceTool } from './workspace-tool'
 import {
   type AppToolSpec,
   canDeliverFiles,
@@ -21,7 +20,7 @@ import {
 } from './workspace-tool-callbacks'
 
 /**
- * The business side of the application as tools for one turn. Roles, apps and services change between turns,
+ * The business side of the application as tools for one turn. Roles and apps change between turns,
  * so the server is made anew each time. Nothing before the services are installed.
  */
 export async function getWorkspaceMcpServers(
@@ -31,13 +30,12 @@ export async function getWorkspaceMcpServers(
   if (!callbacks) return {}
   const runtimeScope = context.runtimeScope ?? (await callbacks.resolveRuntimeScope?.(context)) ?? undefined
   const scoped = { ...context, runtimeScope }
-  const allowed = allowedTools(scoped, await listAllowedApps(scoped, callbacks))
-  const tools = allowed.filter(({ isServed }) => isServed(callbacks))
+  const tools = allowedTools(scoped, await listAllowedApps(scoped, callbacks))
   return { workspace: createToolServer({ name: 'workspace', version: '2.0.0', tools }) }
 }
 
 /** What the session may use, in the order in which the model reads it. */
-function allowedTools(context: WorkspaceToolContext, apps: readonly AppToolSpec[]): WorkspaceTool[] {
+function allowedTools(context: WorkspaceToolContext, apps: readonly AppToolSpec[]): ToolDefinition[] {
   const { runtimeScope: scope, systemPromptPreset } = context
   const isDigitalHuman = isProductDigitalHumanContext(context)
   const hasApps = scope ? scope.apps.length > 0 : !isDigitalHuman

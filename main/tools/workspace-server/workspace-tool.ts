@@ -9,11 +9,6 @@ import {
 
 type Service<Input> = (context: WorkspaceToolContext, input: Input) => unknown
 
-export interface WorkspaceTool extends ToolDefinition {
-  /** Whether the service behind the tool is there. Without it, the model never hears of the tool. */
-  isServed(callbacks: WorkspaceToolCallbacks): boolean
-}
-
 /**
  * A tool that hands its arguments to one of the application's services. Which one is looked up at each call;
  * what the service throws reaches the model as a failed call.
@@ -24,11 +19,10 @@ export const serviceTool = <Schema extends z.ZodObject>(
   sentences: readonly string[],
   schema: Schema,
   pick: (callbacks: WorkspaceToolCallbacks) => Service<z.output<Schema>> | undefined,
-): WorkspaceTool => ({
+): ToolDefinition => ({
   name,
   description: sentences.join(' '),
   schema,
-  isServed: callbacks => pick(callbacks) !== undefined,
   // The tool server hands over what the schema gave, and nothing else.
   handler: async input => {
     const service = pick(requireWorkspaceToolCallbacks())

@@ -1,7 +1,11 @@
+import { cutText } from '../../../common/cut-text'
 import type { WorkflowDefinition, WorkflowRun, WorkflowRunStep } from '../../../common/workflows/workflow-run'
+import { type OwedResult, OwedResults, untold } from '../../apps/bridge/owed-results'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { appendDomainEvent } from '../../store/domain-events'
 import { upsertRootExecutionRun } from '../../store/root-execution-run'
+
+const LONGEST_SHOWN_GOAL = 60
 
 interface RunRow {
   id: string
@@ -41,6 +45,12 @@ interface StepRow {
 export const ownerOf = (run: Pick<WorkflowRun, 'sessionId' | 'conversationTaskId'>): string =>
   run.sessionId || run.conversationTaskId
 
+export const owedResultOf = (run: WorkflowRun): OwedResult => ({
+  id: run.id,
+  sessionId: ownerOf(run),
+  lastWord: untold(`工作流「${cutText(run.goal, LONGEST_SHOWN_GOAL)}」`, run.status),
+})
+
 function storedKey(owner: string, key = ''): string | null {
   return owner.trim() && key.trim() ? `${owner.trim()}::${key.trim()}` : null
 }
@@ -49,7 +59,7 @@ function storedKey(owner: string, key = ''): string | null {
 export class SqliteWorkflowRunStore {
   constructor(private readonly database: DatabaseRuntime) {}
 
-  /** The run, its steps, its row in the ledger and its event: all or nothing. */
+  /** The run, its steps, its row in the ledger, its event and the notice that its end owes: all or nothing. */
   saveWorkflowRun(run: WorkflowRun): void {
     this.database.transaction(connection => {
       const { id, wkpCode: workspaceId, status, goal } = run
@@ -106,6 +116,7 @@ export class SqliteWorkflowRunStore {
         )
         .run({ ...row, task_id: workspaceTaskId ?? null })
       writeSteps(connection, run)
+      if (status !== 'running' && ownerOf(run)) new OwedResults(this.database).put(owedResultOf(run))
       const aggregate = { aggregateType: 'execution_run', aggregateId: id, executionRunId: id }
       const identity = { ...aggregate, workspaceId, sessionId, workspaceTaskId }
       appendDomainEvent(

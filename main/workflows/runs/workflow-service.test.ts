@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { WorkflowDefinition, WorkflowStepDefinition } from '../../../common/workflows/workflow-run'
+import { OwedResults } from '../../apps/bridge/owed-results'
 import { manifestWith, openPartners, queueItem } from '../testing'
 import { AppRunner } from './app-runner'
 import { POLL_INTERVAL_MS, POLL_TIMEOUT_MS } from './task-follower'
@@ -17,7 +18,7 @@ const runAiTransform = vi.fn<(sessionId: string, prompt: string) => Promise<stri
 const startProgram = () => {
   const sessionBridge = {
     runAiTransform,
-    notifyWorkflowComplete: async (_: string, text: string) => void notices.push(text),
+    notifyWorkflowComplete: async (_: unknown, text: string) => void notices.push(text),
   }
   service = new WorkflowService({ bridge, store, sessionBridge, appRunner: new AppRunner(bridge) })
   service.resumeStoredRuns()
@@ -199,6 +200,14 @@ it('writes no outcome at the quit, and after it follows app runs and repeats not
   const interrupted = { error: '应用已重启，该步骤已中断，请重新发起。' }
   expect(run()).toMatchObject({ status: 'failed', steps: [interrupted, { outputs: { n: 1 } }, interrupted] })
   expect([bridge.submitted.length, notices.length]).toEqual([2, 1])
+})
+
+it('stores with its end what the chat is owed, in case the notice is cut off', async () => {
+  const owed = new OwedResults(partners.database)
+  await start([step('a')])
+  expect(owed.list()).toEqual([])
+  await end('t1', {})
+  expect(owed.list()).toMatchObject([{ sessionId: 'chat', lastWord: expect.stringContaining('「Goal」已经运行完了') }])
 })
 
 it("starts once for an owner's key, also when that run has ended", async () => {

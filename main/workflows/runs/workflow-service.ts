@@ -11,7 +11,7 @@ import { ForEachSteps } from './for-each-steps'
 import { type TaskEnd, TaskFollower } from './task-follower'
 import { type WorkflowChange, type WorkflowCommand, WorkflowEngine, type WorkflowStartRequest } from './workflow-engine'
 import { buildWorkflowResultMessage, cleanUpWorkspaceBrowser } from './workflow-notices'
-import { ownerOf, type SqliteWorkflowRunStore } from './workflow-run-store'
+import { owedResultOf, ownerOf, type SqliteWorkflowRunStore } from './workflow-run-store'
 import { changeStep, type FollowedTask, submitStepRun, type WorkflowRuns } from './workflow-runs'
 
 const INTERRUPTED = '应用已重启，该步骤已中断，请重新发起。'
@@ -126,7 +126,7 @@ export class WorkflowService {
       case 'workflow_failed':
         await cleanUpWorkspaceBrowser(bridge, run)
         if (ownerOf(run))
-          await sessionBridge.notifyWorkflowComplete(ownerOf(run), buildWorkflowResultMessage(run, command))
+          await sessionBridge.notifyWorkflowComplete(owedResultOf(run), buildWorkflowResultMessage(run, command))
     }
   }
 

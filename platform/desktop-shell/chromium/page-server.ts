@@ -118,7 +118,8 @@ export class PageServer {
     const { pathname } = new URL(request.url ?? '/', PAGE_ORIGIN)
     if (pathname === OPENING) {
       response.writeHead(200, { ...HEADERS, 'Content-Type': TYPES['.html'] })
-      response.end(`<!doctype html><title>${App_Name}</title>`)
+      // The first window opens before anybody has named the icon, and Chromium would ask for it in vain.
+      response.end(`<!doctype html><title>${App_Name}</title>${this.icon ? '' : '<link rel="icon" href="data:,">'}`)
       return
     }
     const path = pathname === '/favicon.ico' && this.icon ? this.icon : await this.find(pathname)

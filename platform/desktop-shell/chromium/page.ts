@@ -73,9 +73,8 @@ export class ChromiumPage implements ShellPage {
   }
 
   async load(url: string): Promise<void> {
-    // A busy browser changes the document before it has read this, and then never reports the change.
-    await this.command('Page.enable')
-    await this.placeStartScript(url)
+    // A busy browser changes the document before it has read these, and then never reports the change.
+    await Promise.all([this.command('Page.enable'), this.placeStartScript(url)])
     this.leaving = 'allowed'
     const { loaderId, errorText } = await this.command<{ loaderId?: string; errorText?: string }>('Page.navigate', {
       url,

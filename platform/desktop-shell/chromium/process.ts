@@ -36,6 +36,8 @@ export interface Chromium {
 }
 
 const QUIET = [
+  // Or a bar above every page warns of the switch that leads the pages' host name to our server.
+  '--test-type',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
@@ -71,7 +73,7 @@ export function findChromium(): string {
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   const { profile, headless, args = [], executable = findChromium() } = options
   await prepareProfile(profile)
-  const common = [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [])]
+  const common = [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
   const mode = headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []
   const child = spawn(
     executable,

@@ -1,4 +1,4 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type RunReceiptFile, receiptFileName, type StagedOutput } from '../../../common/apps/executor-contract'
 import type { Task } from '../task-file'
@@ -35,8 +35,12 @@ export async function writeReceipt({ task, rows, resultPath, files, warnings, fa
   const folder = join(task.data_dir, 'result')
   const path = join(folder, receiptFileName(task.task_id))
   await mkdir(folder, { recursive: true })
-  await writeFile(`${path}.tmp`, JSON.stringify(receipt))
-  await rename(`${path}.tmp`, path)
+  try {
+    await writeFile(`${path}.tmp`, JSON.stringify(receipt))
+    await rename(`${path}.tmp`, path)
+  } finally {
+    await rm(`${path}.tmp`, { force: true })
+  }
 }
 
 /** Staged files are handed to a conversation. A receipt that names some can't be read where there is none. */

@@ -1,6 +1,10 @@
 import { PanelLeft } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { Outlet, useLocation } from 'react-router'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import { onPush } from '../../shell/bridge/call'
+import { tellOfCutOffWork } from '../../shell/feedback/cut-off-work'
+import { appToast } from '../../shell/feedback/toast'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
 import { cn, IconButton } from '../../ui'
 import { GlobalRunningBar } from '../running-apps/running-bar'
@@ -13,6 +17,8 @@ import { SessionExpiredDialog } from './session-expired-dialog'
 import { LeftMenu } from './side-menu'
 import { useSidebarExpanded } from './use-sidebar-expanded'
 
+const WAITING_FOR_ROOM = '磁盘空间不足，有内容还没能保存。请清理磁盘，之后会自动保存。'
+
 /** Header, menu and the page in its card. The flow editor has the whole width for itself. */
 export function Layout() {
   const { pathname } = useLocation()
@@ -22,6 +28,8 @@ export function Layout() {
 
   // The store keeps what went wrong for the pages that show the lists.
   useEffect(() => void workSpaceStore.bootstrap().catch(() => {}), [])
+  useEffect(tellOfCutOffWork, [])
+  useEffect(() => onPush(pushes.diskFull, () => appToast.error(WAITING_FOR_ROOM)), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new page begins at its top.
   useEffect(() => void content.current?.scrollTo(0, 0), [pathname])
 

@@ -17,7 +17,6 @@ it('lists the shown entries of a group by their order, each followed by its chil
     entry('/also-second', { sort: 20 }),
     entry('/hidden', { sort: 1, hideInMenu: true, children: [entry('never seen')] }),
     entry('/nowhere', { menuPosition: undefined }),
-    entry('/to-come', { element: undefined }),
   ]
   expect(getMenus('top', entries).map(({ key }) => key)).toEqual([
     '/first',

@@ -20,7 +20,7 @@ export function getMenus(
 ): MenuPlace[] {
   const orderOf = ({ sort = Number.MAX_SAFE_INTEGER }: RouteEntry) => sort
   return entries
-    .filter(entry => !entry.hideInMenu && entry.element !== undefined && entry.menuPosition === menuPosition)
+    .filter(entry => !entry.hideInMenu && entry.menuPosition === menuPosition)
     .sort((a, b) => orderOf(a) - orderOf(b))
     .flatMap(entry => {
       const key = resolvePath(parentPath, entry.path)

@@ -9,6 +9,7 @@ import { LogPanel } from './log-panel'
 import { RunningAppRow } from './running-app-row'
 import { type RunningRow, runningRows, type WaitingRow, waitingRows } from './running-rows'
 import { SourceTag } from './source-tag'
+import { useCornerRoom } from './use-corner-room'
 import { BAR_WIDTH, useDragPosition } from './use-drag-position'
 
 /** What runs and what waits, over all partners. There only while there is something to show. */
@@ -19,7 +20,9 @@ export function GlobalRunningBar() {
   const { position, onPointerDown } = useDragPosition(panel)
   const running = runningRows(state)
   const waiting = waitingRows(state)
-  if (running.length + waiting.length === 0) return null
+  const isShown = running.length + waiting.length > 0
+  useCornerRoom(panel, isShown && !position)
+  if (!isShown) return null
   return (
     <>
       <section

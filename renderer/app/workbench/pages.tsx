@@ -68,7 +68,7 @@ export const Pages = () => (
         <Avatar key={name} name={name} shape={place % 2 ? 'round' : 'tile'} />
       ))}
       <Avatar name="旅行" size={28} />
-      <Avatar name="图片失效" src="/missing.png" size={28} shape="round" />
+      <Avatar name="图片失效" src="data:image/png,broken" size={28} shape="round" />
     </Line>
     <Line title="SandboxedFrame">
       <SandboxedFrame

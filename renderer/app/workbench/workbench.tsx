@@ -2,13 +2,16 @@ import { useSearchParams } from 'react-router'
 import { ScrollArea } from '../../ui'
 import { Actions } from './actions'
 import { AgentRun } from './agent-run'
+import { Annotations } from './annotations'
 import { Artifacts } from './artifacts'
+import { BlockEditor } from './block-editor'
 import { Composer } from './composer'
 import { Conversation } from './conversation'
 import { Data } from './data'
 import { Fields } from './fields'
 import { Forms } from './forms'
 import { Frame } from './frame'
+import { Islands } from './islands'
 import { Layers } from './layers'
 import { Pages } from './pages'
 import { RichBlocks } from './rich-blocks'
@@ -30,8 +33,11 @@ const GROUPS = [
   { id: 'tables', title: '表格', View: Tables },
   { id: 'file-previews', title: '文件预览', View: FilePreviews },
   { id: 'hostile-blocks', title: '外来的富内容', View: HostileBlocks },
+  { id: 'block-editor', title: '块编辑器', View: BlockEditor },
+  { id: 'islands', title: '浮岛', View: Islands },
   { id: 'conversation', title: '对话', View: Conversation },
   { id: 'turn-card', title: '回合', View: TurnCards },
+  { id: 'annotations', title: '批注', View: Annotations },
   { id: 'artifacts', title: '交付文件', View: Artifacts },
   { id: 'composer', title: '消息输入', View: Composer },
   { id: 'agent-run', title: '运行智能体', View: AgentRun },

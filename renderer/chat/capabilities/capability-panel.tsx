@@ -7,7 +7,7 @@ import { SkillSection } from './skill-section'
 
 /** What the partner can use. Its dialogs lie over the page, since a delivery may take the panel away at any moment. */
 export const CapabilityPanel = memo(({ chat }: { chat: PartnerChat }) => (
-  <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-3 pt-1 pb-3">
+  <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-3 pt-1 pb-[calc(var(--running-bar-height,0px)+20px)]">
     <AppSection chat={chat} index={0} />
     <SkillSection chat={chat} index={1} />
     <ConnectorSection chat={chat} index={2} />

@@ -1,10 +1,11 @@
 import { ChevronRight } from 'lucide-react'
 import { AnimatePresence, motion, useReducedMotion } from 'motion/react'
-import { type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useDeferredValue, useState } from 'react'
 import { cn, EllipsisText, ErrorNote, Tooltip } from '../../ui'
 
 const EASE = [0.4, 0, 0.2, 1] as const
 const MAX_GLYPHS = 8
+const NO_ITEMS: readonly CapabilitySummaryItem[] = []
 
 export interface CapabilitySummaryItem {
   key: string
@@ -41,6 +42,8 @@ export function CapabilitySection({
   const [isWanted, setWanted] = useState(false)
   const isStill = useReducedMotion()
   const count = items.length
+  // The lists come when the user begins to type, so their signs give way to the keys.
+  const signs = useDeferredValue(items, NO_ITEMS)
   const isOpen = isWanted && count > 0
   return (
     <motion.section
@@ -78,7 +81,7 @@ export function CapabilitySection({
           {error}
         </ErrorNote>
       )}
-      {count > 0 && <CapabilitySummaryRow items={items} />}
+      {count > 0 && <CapabilitySummaryRow items={signs} />}
       {count === 0 && !error && <p className="px-1.5 py-1.75 text-muted-foreground text-xs">{empty}</p>}
       <AnimatePresence initial={false}>
         {isOpen && (
@@ -97,8 +100,8 @@ export function CapabilitySection({
   )
 }
 
-const CapabilitySummaryRow = ({ items }: { items: readonly CapabilitySummaryItem[] }) => (
-  <div className="flex items-center gap-1.5 px-1.5 py-1">
+const CapabilitySummaryRow = memo(({ items }: { items: readonly CapabilitySummaryItem[] }) => (
+  <div className="flex h-8 items-center gap-1.5 px-1.5">
     {items.slice(0, MAX_GLYPHS).map(({ key, title, glyph }) => (
       <Tooltip key={key} content={title}>
         <span role="img" aria-label={title} className="flex size-6 shrink-0 items-center justify-center">
@@ -110,7 +113,7 @@ const CapabilitySummaryRow = ({ items }: { items: readonly CapabilitySummaryItem
       <span className="text-muted-foreground text-xs tabular-nums">+{items.length - MAX_GLYPHS}</span>
     )}
   </div>
-)
+))
 
 /** For a button of a row that shows only under the pointer or with the keyboard's focus. */
 export const SHOWN_ON_HOVER = 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 aria-busy:opacity-100'
@@ -124,8 +127,9 @@ interface CapabilityRowProps {
   children: ReactNode
 }
 
+/** Not painted while it is out of sight: two hundred rows would add to each frame of the whole page. */
 export const CapabilityRow = ({ glyph, name, hint, children }: CapabilityRowProps) => (
-  <li className="group flex h-9 items-center gap-2 rounded-md px-1.5 transition-colors hover:bg-foreground-3">
+  <li className="group flex h-9 items-center gap-2 rounded-md px-1.5 transition-colors [content-visibility:auto] hover:bg-foreground-3">
     {glyph}
     {hint ? (
       <Tooltip content={hint} delay={300} side="left">

@@ -1,11 +1,13 @@
 import { ListTodo } from 'lucide-react'
+import type { AnnotationInputs } from '../../rich-content/annotations/annotation-inputs'
 import { Markdown } from '../../rich-content/markdown/markdown'
 import { usePacedText } from './paced-text'
 import { ResponseActions, type ResponseActionsProps } from './response-actions'
+import { ResponseAnnotations } from './response-annotations'
 import { useThrottledText } from './stream-display'
 import { TEXTS } from './texts'
 
-export interface ResponseCardProps extends Omit<ResponseActionsProps, 'isPlan' | 'time'> {
+export interface ResponseCardProps extends Omit<ResponseActionsProps, 'isPlan' | 'time'>, AnnotationInputs {
   variant?: 'response' | 'plan'
   onOpenUrl?: (url: string) => void
   onOpenFile?: (path: string) => void
@@ -22,12 +24,17 @@ export function ResponseCard({
   onOpenFile,
   showFooter = true,
   isNew = false,
-  ...actions
+  ...props
 }: ResponseCardProps) {
-  const { text, isStreaming } = actions
+  const { text, isStreaming } = props
   const shownText = usePacedText(useThrottledText(text, isStreaming), isNew)
   const isGrowing = isStreaming || shownText !== text
   const isPlan = variant === 'plan'
+  const markdown = (
+    <Markdown growing={isGrowing} onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
+      {shownText}
+    </Markdown>
+  )
   return (
     <div className="text-base" aria-busy={isGrowing || undefined}>
       {isPlan && (
@@ -36,12 +43,17 @@ export function ResponseCard({
           {TEXTS.plan}
         </div>
       )}
-      <Markdown growing={isGrowing} onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
-        {shownText}
-      </Markdown>
+      {/* A conversation has a thousand cards, and one without annotations pays nothing for them. */}
+      {props.onAddAnnotation || props.annotations?.length ? (
+        <ResponseAnnotations {...props} isStreaming={isGrowing}>
+          {markdown}
+        </ResponseAnnotations>
+      ) : (
+        markdown
+      )}
       {showFooter && (
         <div className="mt-1">
-          <ResponseActions {...actions} isPlan={isPlan} />
+          <ResponseActions {...props} isPlan={isPlan} />
         </div>
       )}
     </div>

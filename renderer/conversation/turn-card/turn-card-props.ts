@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react'
+import type { AnnotationOwner } from '../../rich-content/annotations/annotation-inputs'
 import type { TodoEntry } from '../model/timeline-types'
 import type { BranchOptions } from './branch-menu'
 import type { TurnActivity, TurnResponse } from './types'
 
-export interface TurnCardProps {
+export interface TurnCardProps extends AnnotationOwner {
   turnId: string
   activities: readonly TurnActivity[]
   response?: TurnResponse

@@ -1,5 +1,6 @@
 import { motion, useReducedMotion } from 'motion/react'
 import { memo, useMemo, useState } from 'react'
+import type { AnnotationOwner } from '../../rich-content/annotations/annotation-inputs'
 import { t } from '../../shell/i18n'
 import { ErrorNote } from '../../ui'
 import { shouldHideNoMeaningfulWorkTurn } from './activities'
@@ -49,6 +50,17 @@ const settle = (activities: readonly TurnActivity[], isComplete: boolean): TurnA
 
 const isPlan = ({ type }: TurnActivity) => type === 'plan'
 
+const annotationOwnerOf = (props: AnnotationOwner): AnnotationOwner => ({
+  sessionId: props.sessionId,
+  onAddAnnotation: props.onAddAnnotation,
+  onUpdateAnnotation: props.onUpdateAnnotation,
+  onRemoveAnnotation: props.onRemoveAnnotation,
+  onSaveAndSendFollowUp: props.onSaveAndSendFollowUp,
+  sendMessageKey: props.sendMessageKey,
+  openAnnotationRequest: props.openAnnotationRequest,
+  annotationInteractionMode: props.annotationInteractionMode,
+})
+
 /** Plans that the turn went past, each with a footer of its own. */
 function Plans({ activities, isLastResponse = false, onBranch, onPopOut, ...props }: TurnCardProps) {
   const plans = activities.filter(isPlan)
@@ -57,6 +69,9 @@ function Plans({ activities, isLastResponse = false, onBranch, onPopOut, ...prop
     return (
       <ResponseCard
         key={id}
+        {...annotationOwnerOf(props)}
+        messageId={plan.messageId}
+        annotations={plan.annotations}
         variant="plan"
         text={content}
         isStreaming={false}
@@ -80,10 +95,14 @@ function Answer({
   animateResponse = false,
   onOpenFile,
   onOpenUrl,
+  ...props
 }: TurnCardProps & { response: NonNullable<TurnCardProps['response']>; isNew: boolean }) {
   const isStill = useReducedMotion()
   const card = (
     <ResponseCard
+      {...annotationOwnerOf(props)}
+      messageId={response.messageId}
+      annotations={response.annotations}
       variant={response.isPlan ? 'plan' : 'response'}
       text={response.text}
       isStreaming={response.isStreaming}

@@ -29,6 +29,8 @@ export interface TurnActivity {
   /** The provider withheld the thinking. */
   redacted?: boolean
   messageId?: string
+  /** Those of a plan. */
+  annotations?: MessageAnnotation[]
   error?: string
   taskId?: string
   shellId?: string

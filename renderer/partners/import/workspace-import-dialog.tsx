@@ -20,7 +20,7 @@ const statsOf = (summary: DigitalHumanTemplateSummary) => ({
   knowledgeCount: getTemplateKnowledgeFileCount(summary),
 })
 
-interface WorkspaceImportDialogProps {
+export interface WorkspaceImportDialogProps {
   templateImport: TemplateImport
   /** Not called when the page was left meanwhile. */
   onImported: (wkpCode: string) => void

@@ -3,8 +3,8 @@ import type {
   KnowledgeDocument,
   KnowledgeDocumentSummary,
   KnowledgeFolder,
-  KnowledgeLibraryView,
-  KnowledgeSourceSummary,
+  KnowledgeOverview,
+  KnowledgeSourceRow,
 } from '../../../common/knowledge/records'
 import type { CloudParsingSettings } from '../../../common/partners/profile'
 import { call } from '../../shell/bridge/call'
@@ -26,15 +26,14 @@ export type KnowledgeNaming =
   | { mode: 'rename-folder'; folder: KnowledgeFolder }
 
 /** Without a source, the labels are those of the next import. */
-export type KnowledgeDialog =
-  KnowledgeNaming | { mode: 'labels'; source?: KnowledgeSourceSummary } | { mode: 'settings' }
+export type KnowledgeDialog = KnowledgeNaming | { mode: 'labels'; source?: KnowledgeSourceRow } | { mode: 'settings' }
 
 interface KnowledgeState {
   loading: boolean
   /** Why there is nothing to show. */
   error: string
   profile: PageProfile | null
-  library: KnowledgeLibraryView | null
+  library: KnowledgeOverview | null
   importing: boolean
   /** Folders and documents that are being deleted or fetched. */
   busyIds: Set<string>
@@ -78,7 +77,7 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
     return this.take(
       Promise.all([
         call(workspaceSession.get, this.wkpCode),
-        call(partnerKnowledge.listKnowledgeLibrary, this.wkpCode),
+        call(partnerKnowledge.listKnowledgeOverview, this.wkpCode),
       ]),
       ([profile, library]) => {
         this.update({ profile, loading: false })
@@ -94,12 +93,12 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
 
   /** Reads the library again, without a sign of work and without a word when it fails. */
   private readonly refresh = () =>
-    this.takeLatest('library', call(partnerKnowledge.listKnowledgeLibrary, this.wkpCode), this.show, failure => {
+    this.takeLatest('library', call(partnerKnowledge.listKnowledgeOverview, this.wkpCode), this.show, failure => {
       logKnowledgeFailure('load', { wkpCode: this.wkpCode }, failure)
       this.pollWhileProcessing()
     })
 
-  private readonly show = (fresh: KnowledgeLibraryView) => {
+  private readonly show = (fresh: KnowledgeOverview) => {
     const old = this.state.library
     const library = {
       ...fresh,
@@ -241,7 +240,7 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
     )
   }
 
-  async deleteSource({ id, title }: KnowledgeSourceSummary) {
+  async deleteSource({ id, title }: KnowledgeSourceRow) {
     this.update({ deletingSourceId: id })
     const fields: KnowledgeLogFields = { sourceId: id }
     await this.change('delete', fields, '当前无法删除本地知识，请稍后重试', async () => {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { KnowledgeSourceSummary } from '../../../common/knowledge/records'
+import type { KnowledgeSourceRow } from '../../../common/knowledge/records'
 import { uniqueValues } from '../../shell/forms/selection'
 import { usePageState } from '../../shell/stores/page-store'
 import { EllipsisText, FormRow } from '../../ui'
@@ -9,7 +9,7 @@ import { LabelSelect } from './label-select'
 import { knowledgeLabelValues } from './labels'
 
 /** The labels of a file, or without one those of the files that are imported next. */
-export function KnowledgeMetadataDialog({ store, source }: { store: KnowledgeStore; source?: KnowledgeSourceSummary }) {
+export function KnowledgeMetadataDialog({ store, source }: { store: KnowledgeStore; source?: KnowledgeSourceRow }) {
   const { library, saving } = usePageState(store)
   const [labels, setLabels] = useState(() => knowledgeLabelValues(source ?? {}))
   return (

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
-import type { KnowledgeLibraryView } from '../../../common/knowledge/records'
+import type { KnowledgeOverview } from '../../../common/knowledge/records'
 import { MultiSelect, type MultiSelectProps } from '../../shell/forms/multi-select'
 import { knowledgeMetadataSelectOptions } from './labels'
 
-type LabelSelectProps = Omit<MultiSelectProps, 'options'> & { library: KnowledgeLibraryView | null }
+type LabelSelectProps = Omit<MultiSelectProps, 'options'> & { library: KnowledgeOverview | null }
 
 /** Offers the labels that the library has, and takes new ones. */
 export function LabelSelect({ library, ...select }: LabelSelectProps) {

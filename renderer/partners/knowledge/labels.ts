@@ -1,4 +1,4 @@
-import type { KnowledgeLabelling, KnowledgeLibraryView } from '../../../common/knowledge/records'
+import type { KnowledgeLabelling, KnowledgeOverview } from '../../../common/knowledge/records'
 import { uniqueValues } from '../../shell/forms/selection'
 
 const TAG_FIELDS = ['domain', 'brand', 'product', 'docType', 'scenario', 'region', 'role', 'sourceOwner'] as const
@@ -8,7 +8,7 @@ export const knowledgeLabelValues = ({ labels = [], tags }: Partial<KnowledgeLab
   uniqueValues([...labels, ...TAG_FIELDS.flatMap(field => tags?.[field] ?? [])])
 
 /** The labels in use, to be chosen again. */
-export const knowledgeMetadataSelectOptions = (library: KnowledgeLibraryView | null) =>
+export const knowledgeMetadataSelectOptions = (library: KnowledgeOverview | null) =>
   uniqueValues([
     ...(library?.uploaded.sources.flatMap(knowledgeLabelValues) ?? []),
     ...(library?.documents.flatMap(({ labels }) => labels) ?? []),

@@ -6,8 +6,8 @@ import { usePageState } from '../../shell/stores/page-store'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
 import { Button, CardGrid, EmptyState, Menu, PageHeader, SearchField } from '../../ui'
 import { EditWorkspaceModal } from '../edit/edit-workspace-modal'
+import { LazyImportDialog } from '../import/lazy-import-dialog'
 import { TemplateImport } from '../import/template-import'
-import { WorkspaceImportDialog } from '../import/workspace-import-dialog'
 import { usePortions } from '../use-portions'
 import { PartnerCard, PartnerCardSkeleton } from './partner-card'
 import { PartnersStore } from './partners-store'
@@ -127,7 +127,7 @@ export function WorkspaceListPage({
         ))}
       </CardGrid>
       {more}
-      <WorkspaceImportDialog templateImport={templateImport} onImported={onOpenWorkspaceManage} />
+      <LazyImportDialog templateImport={templateImport} onImported={onOpenWorkspaceManage} />
       <EditWorkspaceModal {...dialog} />
     </div>
   )

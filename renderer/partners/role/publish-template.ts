@@ -2,6 +2,7 @@ import { digitalHumanTemplate } from '../../../common/ipc/channels/digital-human
 import { pageGlobals } from '../../shell/bridge/bridge'
 import { call } from '../../shell/bridge/call'
 import { publishDigitalHumanTemplate } from '../../shell/cloud/role-templates'
+import { sayIfCutOff } from '../../shell/feedback/cut-off-work'
 import { buildDigitalHumanPublishPayload, splitPublishTags } from '../../shell/partner-creation/template-payloads'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
 import { type PublishedRole, type PublishForm, toTemplateId } from './publish-defaults'
@@ -12,10 +13,10 @@ const getFileName = (path: string) => path.split(/[\\/]/).at(-1) || 'digital-hum
  * Export, upload, record; each try begins anew. A bundle without a record harms nobody, and the same id and version
  * replaces the earlier record.
  */
-export async function publishDigitalHumanTemplateFromWorkspace(
-  { wkpCode, roleProfile }: PublishedRole,
-  form: PublishForm,
-) {
+export const publishDigitalHumanTemplateFromWorkspace = (role: PublishedRole, form: PublishForm) =>
+  sayIfCutOff(`模板「${form.name.trim()}」上次没有发布完，请重新发布。`, () => publish(role, form))
+
+async function publish({ wkpCode, roleProfile }: PublishedRole, form: PublishForm) {
   const { api } = pageGlobals()
   if (!api) throw new Error('OSS 上传能力不可用')
   const { workspaceItems, appItems } = workSpaceStore.state

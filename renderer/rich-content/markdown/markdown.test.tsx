@@ -216,6 +216,7 @@ it('takes everything out of a hostile answer that would act by itself', () => {
   expect(html.match(/<(script|style|iframe|object|embed|form|meta|title|base|link|menuitem|animate)\b/gi)).toBeNull()
   expect(html.match(/\s(on\w+|autofocus|autoplay|srcset|poster|ping|popover\w*|command\w*|background)=/gi)).toBeNull()
   expect(html.match(/javascript:|url\((?!#)|image-set|position:|region/gi)).toBeNull()
+  expect(html).toContain('<span>假批注</span> <b>假图层</b>')
   const loading = Array.from(html.matchAll(/<(\w+)[^>]*\s(?:src|href|data|xlink:href)="https?:/g), ([, name]) => name)
   expect(new Set(loading)).toEqual(new Set(['a']))
 })

@@ -6,6 +6,7 @@ import chinese from '../../app/workbench/answers/chinese.md'
 import { setupI18n } from '../../shell/i18n'
 import { Markdown } from '../markdown/markdown'
 import { MarkdownBlock } from '../markdown/markdown-block'
+import { drawAnnotations } from './annotating'
 import { HEAVY_ANSWERS } from './heavy-answers'
 
 const LENGTH = 37_500
@@ -23,10 +24,15 @@ const asAWhole = (text: string) => (
   </div>
 )
 
-/** How long the page stood still at each update while a text arrived. */
-async function write(text: string, draw: (text: string) => ReactNode, updates = UPDATES): Promise<number[]> {
+function findPlace() {
   const place = document.getElementById('root')
   if (!place) throw new Error('The page has no root element')
+  return place
+}
+
+/** How long the page stood still at each update while a text arrived. */
+async function write(text: string, draw: (text: string) => ReactNode, updates = UPDATES): Promise<number[]> {
+  const place = findPlace()
   const root = createRoot(place)
   const times: number[] = []
   for (let update = 1; update <= updates; update++) {
@@ -43,8 +49,7 @@ async function write(text: string, draw: (text: string) => ReactNode, updates = 
 
 /** The longest time between two frames while a file of 1 MB appears, and when its first and last lines are there. */
 async function openFile() {
-  const place = document.getElementById('root')
-  if (!place) throw new Error('The page has no root element')
+  const place = findPlace()
   const file = `${`${chinese}\n\n`.repeat(Math.ceil(1_000_000 / chinese.length))}The last line.`
   const root = createRoot(place)
   const start = performance.now()
@@ -80,6 +85,7 @@ Object.assign(window, {
       code: await write(code, byBlocks),
       heavy: await writeHeavyAnswers(),
       file: await openFile(),
+      annotations: await drawAnnotations(findPlace()),
     }
   },
 })

@@ -7,7 +7,7 @@ import {
   registerConfirmPresenter,
 } from './confirm-requests'
 
-export { type ConfirmOptions, confirm } from './confirm-requests'
+export { confirm } from './confirm-requests'
 
 /** Shows what `confirm` asks, one question at a time, the oldest first. */
 export function ConfirmProvider({ children }: { children: ReactNode }) {

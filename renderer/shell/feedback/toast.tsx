@@ -29,6 +29,10 @@ export const appToast = {
   error: show('error'),
   warning: show('warning'),
   info: show('info'),
+  /** For what happened while nobody looked. Stays until it is dismissed. */
+  lastingWarning: (text: string) => {
+    toast.warning(text, { id: text, duration: Number.POSITIVE_INFINITY })
+  },
   /** Stays for `duration` milliseconds, otherwise until it is dismissed. */
   loading: (text: string, { id, duration = Number.POSITIVE_INFINITY }: LoadingOptions = {}) =>
     // The library's own kind for this has no close button.

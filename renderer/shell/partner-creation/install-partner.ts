@@ -7,6 +7,7 @@ import { pageGlobals } from '../bridge/bridge'
 import { call } from '../bridge/call'
 import { TransportFailure } from '../cloud/http'
 import { addWorkspace, createDigitalHumanInstance } from '../cloud/partners'
+import { sayIfCutOff } from '../feedback/cut-off-work'
 import { workSpaceStore } from '../stores/workspace-store'
 import { bindTemplateAppsToWorkspace, waitForWorkspaceAppBindings } from './app-bindings'
 import { createPartnerFolder, readCreatedWorkspaceCode } from './create-partner'
@@ -57,7 +58,10 @@ export async function installPartner(
   made: MadePartner,
   template?: TemplateInstall,
 ): Promise<string> {
-  if (template) return installFromTemplate(plan, made, template)
+  if (template) {
+    const advice = `数字伙伴「${made.name ?? plan.name}」上次没有安装完。如果列表里已经有它，它还不完整，请删除后重新召唤或导入。`
+    return sayIfCutOff(advice, () => installFromTemplate(plan, made, template))
+  }
   made.wkpCode ??= await makeWorkspace(plan, made, '创建文件夹失败')
   // Asked a second time, the cloud changes the partner. So name and picture may be others than in the last try.
   await makeInstance(made.wkpCode, plan)

@@ -1,5 +1,5 @@
 import { DropdownMenu } from 'radix-ui'
-import type { ReactElement } from 'react'
+import type { ComponentProps, ReactElement } from 'react'
 import { cn } from '../cn'
 import { MenuEntries, type MenuEntry, menuSurface } from './menu-entries'
 
@@ -13,9 +13,20 @@ export interface MenuProps {
   open?: boolean
   onOpenChange?: (open: boolean) => void
   className?: string
+  contentProps?: Omit<ComponentProps<typeof DropdownMenu.Content>, 'children' | 'className'>
 }
 
-export function Menu({ trigger, entries, side, align = 'start', width, open, onOpenChange, className }: MenuProps) {
+export function Menu({
+  trigger,
+  entries,
+  side,
+  align = 'start',
+  width,
+  open,
+  onOpenChange,
+  className,
+  contentProps,
+}: MenuProps) {
   return (
     <DropdownMenu.Root open={open} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
@@ -26,6 +37,7 @@ export function Menu({ trigger, entries, side, align = 'start', width, open, onO
           sideOffset={4}
           collisionPadding={8}
           style={{ width }}
+          {...contentProps}
           className={cn(
             menuSurface,
             'max-w-90 [--menu-height:var(--radix-dropdown-menu-content-available-height)]',

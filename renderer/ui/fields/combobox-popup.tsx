@@ -49,7 +49,8 @@ interface OptionListProps {
   multiple?: boolean
 }
 
-function OptionList({
+/** The list of a `useCombobox`. */
+export function OptionList({
   id,
   entries,
   active,

@@ -19,8 +19,8 @@ export function useInlinePicker(
   const items = useMemo(() => (offered ? filterMentionItems(offered, trigger.query) : []), [offered, trigger?.query])
   const visible = items.length > 0
 
-  const follow = (found: PlacedTrigger | undefined) => {
-    const next = found && candidates[found.kind].length > 0 ? found : undefined
+  // Also while there is nothing to offer: the lists come a moment after the composer.
+  const follow = (next: PlacedTrigger | undefined) => {
     if (next?.kind !== trigger?.kind) setHighlight(undefined)
     setTrigger(next)
   }

@@ -6,6 +6,7 @@ import { describeRunStatus } from '../../capabilities/app-status-dot'
 import { AppsStore } from './apps'
 import { ConnectorsStore } from './connectors'
 import { SchedulesStore } from './schedules'
+import { SkillsStore } from './skills'
 
 // Cloud and main process answer when the test says so.
 type Question = { name: string; args: unknown[]; resolve: (value: unknown) => void; reject: (error: Error) => void }
@@ -30,6 +31,7 @@ beforeEach(() => {
   vi.stubGlobal('window', {
     genericChannelBridge: { invoke: ask, on: () => () => {} },
     workspaceSessionApi: { addEnabledSource: (...args: unknown[]) => ask('enable', ...args) },
+    digitalHumanTemplateApi: { getBuilderSnapshot: (wkpCode: string) => ask('skills', wkpCode) },
   })
 })
 afterEach(() => vi.unstubAllGlobals())
@@ -146,4 +148,16 @@ it('shows the newest list of tasks, and keeps it when a load fails', async () =>
   void schedules.loadScheduledTasks()
   await answer('scheduled-task:list', { success: false, error: 'locked' })
   expect(schedules.state).toMatchObject({ tasks: [{ id: 'new' }], error: '加载值守任务失败' })
+})
+
+it('shows a skill whose installation ends after the user has left the partner and come back', async () => {
+  const [left, returned] = [new SkillsStore('w1'), new SkillsStore('w1')]
+  left.start()()
+  const leave = returned.start()
+  await answer('skills', { assets: {} }, 'findLast')
+
+  void left.refresh()
+  await answer('skills', { assets: { skills: [{ slug: 'report' }], enabledSkillSlugs: ['report'] } }, 'findLast')
+  expect(returned.state.skills).toEqual([{ slug: 'report' }])
+  leave()
 })

@@ -49,7 +49,9 @@ export class DeliveriesStore extends LiveStore<{ artifacts: ArtifactView[] }> {
 
     const watched = api.watch(sessionId)
     // Only now, or a delivery between list and watch would be missed.
-    void watched.catch(error => console.error('Failed to watch Workspace content:', error)).then(refresh)
+    void watched
+      .catch(error => signal.aborted || console.error('Failed to watch Workspace content:', error))
+      .then(refresh)
     signal.addEventListener('abort', () => {
       unsubscribe()
       // Watches are counted, so only one that began is ended. A deleted conversation refuses that, and does no harm.

@@ -34,6 +34,7 @@ beforeEach(() => {
     'runnableAgentApi',
     'digitalHumanTemplateApi',
     'digitalHumanRuntimeApi',
+    'genericChannelBridge',
   ]
   vi.stubGlobal('window', { location: { href: '' }, ...Object.fromEntries(names.map(name => [name, api()])) })
 })
@@ -145,6 +146,7 @@ it('lets a plan be accepted again when that could not be sent', async () => {
 
 it('asks for the credential that the open conversation waits for, until it has it', async () => {
   const { chat } = open('w1')
+  await answer('getConnectionsWithDefault', CONNECTIONS)
   await answer('getSources', [])
   await answer('getRuntimePolicy', { enabledSourceSlugs: [] })
   await answer('listConnectors', [])

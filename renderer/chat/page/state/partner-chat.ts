@@ -82,11 +82,11 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
     start() {
       // What another page has left open.
       useAITaskStore.getState().clearCurrentTask()
-      const ends = [
+      const ends: (() => void)[] = [
         followConversation(followed),
-        ...[partner, agents, apps, skills, schedules, connectors, materials, deliveries, runs, marks].map(store =>
-          store.start(),
-        ),
+        ...[partner, agents, apps, deliveries, runs, marks].map(store => store.start()),
+        // The main process answers in turn, so the long lists would hold up what the composer waits for.
+        whenAwake(partner, () => ends.push(...[skills, schedules, connectors, materials].map(store => store.start()))),
       ]
       return () => {
         for (const end of ends) end()
@@ -98,4 +98,14 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
       useAITaskStore.getState().clearCurrentTask()
     },
   }
+}
+
+/** The returned function ends the waiting. */
+function whenAwake(partner: PartnerStore, begin: () => void): () => void {
+  const stop = partner.subscribe(() => {
+    if (partner.state.isWaking) return
+    stop()
+    begin()
+  })
+  return stop
 }

@@ -25,17 +25,24 @@ const FILE_CHOICE = {
   ],
 }
 
+/** The store of each partner whose page is open. */
+const shown = new Map<string, SkillsStore>()
+
 /** The skills of the partner's role. */
 export class SkillsStore extends LiveStore<SkillsState> {
   constructor(private readonly wkpCode: string) {
     super({ skills: [], skillNameBySlug: new Map(), error: '', deletingSkillSlugs: new Set(), isMarketOpen: false })
   }
 
-  protected begin() {
+  protected begin(life: AbortSignal) {
+    shown.set(this.wkpCode, this)
+    life.addEventListener('abort', () => shown.get(this.wkpCode) === this && shown.delete(this.wkpCode))
     void this.refresh()
   }
 
-  refresh() {
+  async refresh(): Promise<void> {
+    // An installation outlasts its page, and the user may have come back to the partner meanwhile.
+    if (this.hasEnded) return shown.get(this.wkpCode)?.refresh()
     return this.takeLatest(
       'skills',
       listEnabledSkills(this.wkpCode),

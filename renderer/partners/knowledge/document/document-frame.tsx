@@ -1,6 +1,6 @@
 import { Check, CircleAlert, Clock, Maximize2, Minimize2, RefreshCw, X } from 'lucide-react'
 import { useMemo } from 'react'
-import type { KnowledgeLibraryView } from '../../../../common/knowledge/records'
+import type { KnowledgeOverview } from '../../../../common/knowledge/records'
 import { usePageState } from '../../../shell/stores/page-store'
 import { Button, cn, IconButton, Select, Spinner } from '../../../ui'
 import { LabelSelect } from '../label-select'
@@ -24,7 +24,7 @@ const formatSaveTime = (time: string) =>
 
 interface KnowledgeDocumentShellProps {
   session: KnowledgeDocumentSession
-  library: KnowledgeLibraryView | null
+  library: KnowledgeOverview | null
   immersive: boolean
   onImmersiveChange: (immersive: boolean) => void
   onClose: () => void

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { KnowledgeLibraryView } from '../../../../common/knowledge/records'
+import type { KnowledgeOverview } from '../../../../common/knowledge/records'
 import { usePageState } from '../../../shell/stores/page-store'
 import { Dialog } from '../../../ui'
 import { KnowledgeBlockEditor, type KnowledgeEditorHandle } from '../editor/knowledge-block-editor'
@@ -8,7 +8,7 @@ import type { KnowledgeDocumentSession } from './document-session'
 
 interface KnowledgeDocumentLayerProps {
   session: KnowledgeDocumentSession
-  library: KnowledgeLibraryView | null
+  library: KnowledgeOverview | null
   onClose: () => void
 }
 

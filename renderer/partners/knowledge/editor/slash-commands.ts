@@ -40,6 +40,6 @@ const SLASH_COMMAND_ITEMS: SlashCommand[] = [
 export function slashCommandItems(query: string): SlashCommand[] {
   const wanted = query.trim().toLowerCase()
   return SLASH_COMMAND_ITEMS.filter(({ title, detail, aliases }) =>
-    [title, detail, ...aliases].some(text => text.toLowerCase().includes(wanted)),
+    [title, detail, ...aliases].some(text => text?.toLowerCase().includes(wanted)),
   )
 }

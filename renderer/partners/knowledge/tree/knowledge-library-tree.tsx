@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import { memo, useCallback, useMemo, useState } from 'react'
-import type { KnowledgeLibraryView } from '../../../../common/knowledge/records'
+import { memo, useCallback, useDeferredValue, useMemo, useState } from 'react'
+import type { KnowledgeOverview } from '../../../../common/knowledge/records'
 import { Badge, EmptyState } from '../../../ui'
 import { usePortions } from '../../use-portions'
 import type { KnowledgeStore } from '../knowledge-store'
@@ -14,7 +14,7 @@ const BODY_LOOK = 'max-h-120 overflow-y-auto py-1'
 
 interface TreeProps {
   store: KnowledgeStore
-  library: KnowledgeLibraryView
+  library: KnowledgeOverview
 }
 
 export const KnowledgeLibraryTree = memo(function KnowledgeLibraryTree(props: TreeProps) {
@@ -75,7 +75,9 @@ function AuthoredGroup({ store, library: { folders, documents } }: TreeProps) {
 
 function UploadedGroup({ store, library: { uploaded } }: TreeProps) {
   const [open, setOpen] = useState(true)
-  const { drawn, more } = usePortions(uploaded.sources, DRAWN_AT_ONCE)
+  // The file that changed last stands first, so one poll of an import can bring a whole portion of new rows.
+  const sources = useDeferredValue(uploaded.sources)
+  const { drawn, more } = usePortions(sources, DRAWN_AT_ONCE)
   const Arrow = open ? ChevronDown : ChevronRight
   return (
     <section aria-label="上传文件">
@@ -89,7 +91,7 @@ function UploadedGroup({ store, library: { uploaded } }: TreeProps) {
           <Arrow className="size-4 text-muted-foreground" />
           上传文件
         </button>
-        <Badge>{`${uploaded.sources.length} 个`}</Badge>
+        <Badge>{`${sources.length} 个`}</Badge>
       </h3>
       {open &&
         (drawn.length === 0 ? (

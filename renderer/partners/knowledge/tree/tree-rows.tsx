@@ -15,7 +15,7 @@ import { memo, type ReactNode } from 'react'
 import type {
   KnowledgeDocumentSummary,
   KnowledgeFolder,
-  KnowledgeSourceSummary,
+  KnowledgeSourceRow,
 } from '../../../../common/knowledge/records'
 import { confirm } from '../../../shell/feedback/confirm'
 import { usePageState } from '../../../shell/stores/page-store'
@@ -29,10 +29,21 @@ const INDENT = 20
 const MAIN_LOOK =
   'flex h-9 min-w-0 flex-1 items-center gap-2 rounded-md text-left [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-muted-foreground'
 
-const Row = ({ depth = 0, selected, children }: { depth?: number; selected?: boolean; children: ReactNode }) => (
+interface RowProps {
+  depth?: number
+  selected?: boolean
+  className?: string
+  children: ReactNode
+}
+
+const Row = ({ depth = 0, selected, className, children }: RowProps) => (
   <li
     style={{ paddingLeft: 8 + depth * INDENT }}
-    className={cn('flex items-center gap-1 rounded-md pr-1', selected ? 'bg-brand/9' : 'hover:bg-foreground-3')}
+    className={cn(
+      'flex items-center gap-1 rounded-md pr-1',
+      selected ? 'bg-brand/9' : 'hover:bg-foreground-3',
+      className,
+    )}
   >
     {children}
   </li>
@@ -160,14 +171,14 @@ export const UploadedRow = memo(function UploadedRow({
   source,
 }: {
   store: KnowledgeStore
-  source: KnowledgeSourceSummary
+  source: KnowledgeSourceRow
 }) {
   const { id, title, extractionStatus, extractionProgress = 10 } = source
   const deletingId = usePageState(store, ({ deletingSourceId }) => deletingSourceId)
   const processing = extractionStatus === 'processing'
   const tag = uploadedQueryTag(source)
   return (
-    <Row>
+    <Row className="[contain-intrinsic-size:auto_36px] [content-visibility:auto]">
       <Lock className="mr-1 ml-6 size-4 shrink-0 text-muted-foreground" />
       <div className="min-w-0 flex-1 py-2 pr-2">
         <EllipsisText className="font-medium">{title}</EllipsisText>

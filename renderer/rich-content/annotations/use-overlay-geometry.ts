@@ -1,0 +1,56 @@
+import { type RefObject, useLayoutEffect, useState } from 'react'
+import type { MessageAnnotation } from '../../../common/sessions/message-annotation'
+import { applyBlockAnnotationMarker, clearAnnotationMarks, clearBlockAnnotationMarkers } from './block-markers'
+import { isInside } from './dom-selection'
+import { type AnnotationOverlayGeometry, computeAnnotationOverlayGeometry } from './overlay-geometry'
+
+const NOTHING: AnnotationOverlayGeometry = { rects: [], chips: [], unresolved: [] }
+
+/** These move text without changing it: a box that scrolls inside the answer, a part that is laid out only now. */
+const MOVING_EVENTS = ['scroll', 'contentvisibilityautostatechange']
+
+/** Keeps the marks on their words, whatever moves these: a late picture, a sorted table, a narrower column. */
+export function useOverlayGeometry(
+  rootRef: RefObject<HTMLElement | null>,
+  renderedAnnotations: readonly MessageAnnotation[],
+  persistedAnnotations: readonly MessageAnnotation[],
+): AnnotationOverlayGeometry {
+  const [geometry, setGeometry] = useState(NOTHING)
+  useLayoutEffect(() => {
+    const root = rootRef.current
+    if (!root || renderedAnnotations.length === 0) return setGeometry(NOTHING)
+    let frame = 0
+    let size = ''
+    const sizeNow = () => `${root.offsetWidth} ${root.offsetHeight}`
+    const measure = () => {
+      frame = 0
+      clearAnnotationMarks(root)
+      clearBlockAnnotationMarkers(root)
+      for (const annotation of renderedAnnotations) applyBlockAnnotationMarker(root, annotation)
+      setGeometry(computeAnnotationOverlayGeometry({ root, renderedAnnotations, persistedAnnotations }))
+      size = sizeNow()
+    }
+    const measureSoon = () => {
+      frame ||= requestAnimationFrame(measure)
+    }
+    const isOfText = ({ target }: MutationRecord) =>
+      target !== root && !isInside(target, '[data-dr-annotation-overlay]')
+    measure()
+
+    const sizes = new ResizeObserver(() => size !== sizeNow() && measureSoon())
+    sizes.observe(root)
+    const texts = new MutationObserver(changes => changes.some(isOfText) && measureSoon())
+    texts.observe(root, { subtree: true, childList: true, characterData: true })
+    for (const type of MOVING_EVENTS) root.addEventListener(type, measureSoon, true)
+    document.fonts.addEventListener('loadingdone', measureSoon)
+    return () => {
+      cancelAnimationFrame(frame)
+      sizes.disconnect()
+      texts.disconnect()
+      for (const type of MOVING_EVENTS) root.removeEventListener(type, measureSoon, true)
+      document.fonts.removeEventListener('loadingdone', measureSoon)
+      clearBlockAnnotationMarkers(root)
+    }
+  }, [rootRef, renderedAnnotations, persistedAnnotations])
+  return geometry
+}
