@@ -7,6 +7,8 @@ import { build } from './build.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 
+const PORT_HELD_BY_STRANGER = 3
+
 await build()
 const cloud = await startLocalCloud()
 let program = startProgram(process.argv.slice(2))
@@ -33,8 +35,10 @@ function startProgram(args) {
 
 /** The program reads the account key from a file that the cloud writes at its first start, so it waits for it. */
 async function startLocalCloud() {
-  const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL || 'http://127.0.0.1:22100')
-  if (!['127.0.0.1', 'localhost'].includes(hostname) || (await listens(hostname, Number(port)))) return undefined
+  if (process.env.KORVANE_CLOUD_URL) {
+    const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL)
+    if (!['127.0.0.1', 'localhost'].includes(hostname) || (await listens(hostname, Number(port)))) return undefined
+  }
   const child = spawn(process.execPath, [resolve(root, 'dist/cloud/index.js')], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     // A key meant for the whole group reaches the program first, which still saves to the cloud while it quits.
@@ -44,6 +48,8 @@ async function startLocalCloud() {
     child.once('message', done)
     child.once('exit', done)
   })
+  // The program would give that stranger its login and conversations, and run the flows that come back.
+  if (child.exitCode === PORT_HELD_BY_STRANGER) process.exit(1)
   return child.connected ? child : undefined
 }
 

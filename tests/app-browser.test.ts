@@ -101,7 +101,8 @@ it("opens the designer's Chrome with the picker, lets no site in, and closes it 
   const answers = await Promise.all([1, 2].map(() => desk.invoke('playwright:run-browser', launch)))
   expect(answers).toEqual([{ status: 'success' }, { status: 'success' }])
   const port = await desk.invoke('playwright:get-designer-port')
-  const mayConnect = `new Promise(done => Object.assign(new WebSocket('ws://127.0.0.1:${port}'), { onopen: () => done(true), onerror: () => done(false) }))`
+  const secret = await desk.invoke('playwright:get-designer-secret')
+  const mayConnect = `new Promise(done => Object.assign(new WebSocket('ws://127.0.0.1:${port}', '${secret}'), { onopen: () => done(true), onerror: () => done(false) }))`
   const browser = await chromium.connectOverCDP((await chrome())?.endpoint ?? '')
   const [tab = expect.fail()] = browser.contexts()[0]?.pages() ?? []
   expect([await one.page.evaluate(mayConnect), await tab.evaluate(mayConnect)]).toEqual([true, false])

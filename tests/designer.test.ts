@@ -47,7 +47,8 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
   const engine = new PlaywrightEngine(() => folder, picker)
   const server: FlowchartWsServer = new FlowchartWsServer(engine)
   await server.start()
-  const connect = (origin: string) => new WebSocket(`ws://127.0.0.1:${server.port}`, { origin })
+  const connect = (origin: string, secret = [server.secret.text]) =>
+    new WebSocket(`ws://127.0.0.1:${server.port}`, secret, { origin })
   const heard: CanvasNotice[] = []
   const canvas = connect(PAGE_ORIGIN).on('message', frame => heard.push(JSON.parse(String(frame))))
   await once(canvas, 'open')
@@ -155,8 +156,9 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     expect(await next('openPage')).toMatchObject({ url, links: url })
   })
 
-  it('gives cookies and trial runs to the canvas alone, and refuses web sites', async () => {
+  it('gives cookies and trial runs to the canvas alone, and refuses web sites and other users', async () => {
     await expect(once(connect(site.url), 'open')).rejects.toThrow('401')
+    for (const guess of [[], ['guess']]) await expect(once(connect(PAGE_ORIGIN, guess), 'open')).rejects.toThrow('401')
     const intruder = connect(PICKER_ORIGIN)
     await once(intruder, 'open')
     intruder.send(JSON.stringify({ type: 0, message: { id: 2 } }))

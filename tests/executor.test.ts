@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { pathToFileURL } from 'node:url'
 import { SMTPServer } from 'smtp-server'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { OptionType } from '../common/apps/task-document'
@@ -29,6 +30,7 @@ afterAll(async () => {
 
 type Parameters = Record<string, unknown>
 const DEAD = 'http://127.0.0.1:47/'
+const LOCAL = pathToFileURL(folder).href
 const open = (path: string, more?: Parameters) => step(OptionType.OPEN_PAGE, { links: site.url + path, ...more })
 const click = (xpath: string, more?: Parameters) => step(OptionType.CLICK_ELEMENT, { xpath, ...more })
 const type = (more: Parameters) => step(OptionType.INPUT_TEXT, { xpath: '//input', ...more })
@@ -46,6 +48,7 @@ const when = (test: Parameters, ...steps: FlowStep[]) =>
 const read = (xpath: string, more = {}) => extract(field('值', xpath, more))
 const say = (JS: string) => read('', { contentType: 15, JS })
 const said = read('//*[@id="said"]')
+const scheme = record(0, 'location.protocol')
 const chosen = read('//select', { contentType: 11 })
 const name = read('/a', { relative: true })
 const eachItem = (...steps: FlowStep[]) => loop(1, { xpath: '//li' }, ...steps)
@@ -77,6 +80,19 @@ describe('a flow gives its rows', () => {
         read('', { contentType: 5 }),
       ],
       ['详情1', `${site.url}/detail?n=1`, DEAD, '详情2', `${site.url}/detail?n=2`],
+    ],
+    [
+      'a local file only where the author names it, not a caller or a page',
+      [
+        open('', { links: `JS("atob('${btoa(LOCAL)}')")` }),
+        scheme,
+        ...[true, false].flatMap(isInputGiven => [
+          open('', { links: LOCAL, isInputGiven }),
+          scheme,
+          loop(4, { textList: LOCAL, isInputGiven }, open('', { useLoop: true }), scheme),
+        ]),
+      ],
+      ['about:', 'about:', 'about:', 'file:', 'file:'],
     ],
     ['cookies', [open('/account', { cookies: 'key=a=b' }), read('//h1')], ['key=a=b']],
     [

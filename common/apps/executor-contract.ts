@@ -8,6 +8,7 @@ export const ACTUATOR_PORT = 35798
 /** What the program tells an executor through its environment. */
 export const EXECUTOR_ENVIRONMENT = {
   port: 'KORVANE_ACTUATOR_PORT',
+  secret: 'KORVANE_ACTUATOR_SECRET',
   key: 'KORVANE_PAYLOAD_KEY',
   iv: 'KORVANE_PAYLOAD_IV',
   python: 'KORVANE_EXECUTOR_PYTHON',

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
@@ -67,6 +67,7 @@ it('creates the user-visible folders and says when a file is in the way', () => 
   const partnerFolder = join(home, 'Korvane', 'partner')
   expect(initializer.ensureWorkspaceRoot(partnerFolder)).toBe(partnerFolder)
   expect(initializer.ensureWorkspaceRoot(partnerFolder)).toBe(partnerFolder)
+  expect(statSync(join(home, 'Korvane')).mode & 0o077).toBe(0)
 
   rmSync(join(home, 'Korvane'), { recursive: true })
   writeFileSync(join(home, 'Korvane'), 'a file')

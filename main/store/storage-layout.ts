@@ -30,6 +30,8 @@ export class AppStorageLayout {
   readonly workspaceContentExecutionStagingDir: string
   readonly workspaceContentGitHomeDir: string
   readonly browserDir: string
+  /** Where the desktop shell's Chromium keeps what the pages store. */
+  readonly windowProfileDir: string
   readonly sdkDir: string
   readonly sdkClaudeDir: string
   readonly securityDir: string
@@ -59,6 +61,7 @@ export class AppStorageLayout {
     this.workspaceContentExecutionStagingDir = inUserData('workspace-content', 'staging', 'execution')
     this.workspaceContentGitHomeDir = inUserData('workspace-content', 'git-home')
     this.browserDir = inUserData('browser')
+    this.windowProfileDir = inUserData('chromium')
     this.sdkDir = inUserData('sdk')
     this.sdkClaudeDir = inUserData('sdk', 'claude')
     this.securityDir = inUserData('security')
@@ -184,7 +187,8 @@ export class AppStorageInitializer {
   constructor(private readonly layout: AppStorageLayout) {}
 
   ensureProductRoots(): void {
-    ensureHostDirectory(this.layout.artifactsRootDir)
+    // A home folder is often open to other users. A mode that the user gives this folder later stays.
+    ensureHostDirectory(this.layout.artifactsRootDir, 0o700)
   }
 
   ensureWorkspaceRoot(workspaceRoot: string): string {
@@ -194,9 +198,9 @@ export class AppStorageInitializer {
   }
 }
 
-export function ensureHostDirectory(targetPath: string): void {
+export function ensureHostDirectory(targetPath: string, mode?: number): void {
   try {
-    mkdirSync(targetPath, { recursive: true })
+    mkdirSync(targetPath, { recursive: true, mode })
   } catch (cause) {
     const { code, message } = cause as NodeJS.ErrnoException
     if (code === 'EEXIST' || code === 'ENOTDIR') {

@@ -38,7 +38,7 @@ export const shouldDisableChromeSandbox = (): boolean => process.getuid?.() === 
 
 /** Attaches to the Chrome of a profile, and starts it when it isn't running. */
 export async function openChrome(options: ChromeOptions): Promise<OpenChrome> {
-  await mkdir(options.profile, { recursive: true })
+  await mkdir(options.profile, { recursive: true, mode: 0o700 })
   const found = await findChrome(options.profile, options.port)
   // The library loads about as long as Chrome starts.
   const running = found ?? (await startChrome(options, () => void import('playwright-core').catch(() => {})))

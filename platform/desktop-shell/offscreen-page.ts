@@ -18,6 +18,8 @@ interface Tab {
 
 /** Connecting in advance and looking a name up are no requests, and would pass the filter for those. */
 const NO_NETWORK = ['--host-resolver-rules=MAP * ~NOTFOUND', '--no-proxy-server']
+/** Else Chromium first loads its page for new tabs, which takes longer than most documents. */
+const NO_FIRST_PAGE = ['--no-startup-window', '--keep-alive-for-test']
 
 /**
  * A page that nobody sees and that loads nothing from outside. It has a Chromium of its own, since a hidden page of
@@ -27,7 +29,8 @@ export async function openOffscreenPage(size: Size): Promise<OffscreenPage> {
   const folder = await mkdtemp(join(tmpdir(), 'korvane-offscreen-'))
   const removeFolder = () => rm(folder, { recursive: true, force: true, maxRetries: 10 })
   try {
-    const chromium = await startChromium({ profile: join(folder, 'profile'), headless: true, args: NO_NETWORK })
+    const args = [...NO_NETWORK, ...NO_FIRST_PAGE]
+    const chromium = await startChromium({ profile: join(folder, 'profile'), headless: true, args })
     return new OffscreenPage(chromium, size, removeFolder)
   } catch (error) {
     await removeFolder()
@@ -48,9 +51,11 @@ export class OffscreenPage {
   /** Each document gets a new tab: one whose navigation was stopped hangs at the next. */
   async load(html: string): Promise<void> {
     const { devtools } = this.chromium
-    if (this.tab) await devtools.send('Target.closeTarget', { targetId: this.tab.targetId })
+    const last = this.tab
     this.tab = undefined
     const { targetId } = await devtools.send<{ targetId: string }>('Target.createTarget', { url: 'about:blank' })
+    // Only now, so that their window stays.
+    if (last) await devtools.send('Target.closeTarget', { targetId: last.targetId })
     const attached = await devtools.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
     const session = devtools.session(attached.sessionId)
     session.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {

@@ -36,5 +36,6 @@ for (const stream of [process.stdout, process.stderr]) stream.on('error', () => 
 
 const task = readTask()
 const port = Number(process.env[EXECUTOR_ENVIRONMENT.port]) || ACTUATOR_PORT
-const reporter = await Reporter.connect(port, task).catch(() => refuse('执行器连接不上主程序，请重新运行应用'))
+const secret = takeFromEnvironment(EXECUTOR_ENVIRONMENT.secret)
+const reporter = await Reporter.connect(port, secret, task).catch(() => refuse('执行器连接不上主程序，请重新运行应用'))
 process.exit(await runTask(task, reporter))

@@ -26,9 +26,9 @@ export class Reporter {
     private readonly task: Task,
   ) {}
 
-  static async connect(port: number, task: Task): Promise<Reporter> {
+  static async connect(port: number, secret: string, task: Task): Promise<Reporter> {
     mkdirSync(dirname(task.logPath), { recursive: true })
-    const socket = new WebSocket(`ws://127.0.0.1:${port}`, { handshakeTimeout: CONNECTING_MS })
+    const socket = new WebSocket(`ws://127.0.0.1:${port}`, secret || [], { handshakeTimeout: CONNECTING_MS })
     // Every error is followed by a close, which is what counts.
     socket.on('error', () => {})
     await once(socket, 'open')

@@ -103,6 +103,8 @@ export const playwright = {
   getRunningInstances: request<[], RunningAppInstance[]>('playwright:get-running-instances'),
   /** Where the flow editor finds the designer server. */
   getDesignerPort: request<[], number>('playwright:get-designer-port'),
+  /** What it shows there, as its socket's subprotocol. */
+  getDesignerSecret: request<[], string>('playwright:get-designer-secret'),
 }
 
 export interface SocketOutcome {

@@ -10,6 +10,7 @@ import { reasonOf } from '../../../platform/chrome/reason-of'
 import { type PageReport, pickerScript } from '../../../platform/element-picker/page-messages'
 import { PickerLink } from '../../../platform/element-picker/picker-link'
 import { log } from '../../logging/product-log'
+import type { SocketSecret } from '../socket-secret'
 import type { EngineState } from './engine-state'
 
 const EXTENSION_MS = 3_000
@@ -18,6 +19,7 @@ const FIRST_TAB_NUMBER = 1000
 /** What the picker needs of the designer server. */
 export interface PickerServer {
   readonly port: number
+  readonly secret: SocketSecret
   readonly hasBrowserWindow: boolean
 }
 
@@ -30,7 +32,7 @@ export class PickerSetup {
     private readonly server: () => PickerServer,
   ) {}
 
-  /** A copy of the extension is told the server's port. */
+  /** A copy of the extension is told the server's port and secret. */
   async extensionSwitches(): Promise<string[]> {
     const built = join(this.builtFolder, 'chrome-extension')
     if (!existsSync(built)) {
@@ -39,7 +41,8 @@ export class PickerSetup {
     }
     const copy = join(this.runtimeFolder, 'extensions', 'chrome-extension')
     await cp(built, copy, { recursive: true })
-    await writeFile(join(copy, 'link.json'), JSON.stringify({ port: this.server().port }))
+    const { port, secret } = this.server()
+    await writeFile(join(copy, 'link.json'), JSON.stringify({ port, secret: secret.text }))
     return [`--load-extension=${copy}`, `--disable-extensions-except=${copy}`]
   }
 
@@ -60,8 +63,9 @@ export class PickerSetup {
     const tabs: Page[] = []
     const inFrames = (pages: Page[], script: string) =>
       Promise.allSettled(pages.flatMap(page => page.frames()).map(frame => frame.evaluate(script)))
+    const { port, secret } = this.server()
     const link = new PickerLink(
-      () => new WebSocket(`ws://127.0.0.1:${this.server().port}`, { origin: PICKER_ORIGIN }),
+      () => new WebSocket(`ws://127.0.0.1:${port}`, secret.text, { origin: PICKER_ORIGIN }),
       (tab, detail) => {
         // A site can watch events being sent, so this one's name gives away only a part of the binding's.
         const event = `new CustomEvent("${binding.slice(0, 12)}-order", ${JSON.stringify({ detail })})`

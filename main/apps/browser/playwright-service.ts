@@ -12,7 +12,7 @@ type Payload<Fields> = Partial<Fields> | string | undefined
 
 export interface BrowserCollaborators {
   engine: PlaywrightEngine
-  designer: { readonly port: number; closeServer(): void }
+  designer: { readonly port: number; readonly secret: { text: string }; closeServer(): void }
   executor: { stopActuator(partner?: { wkpCode?: string }): Promise<BrowserOutcome> }
   execution: Pick<ExecutionService, 'enqueueFirst'>
   ports: Pick<WorkspaceRemoteDebugPortService, 'resolveUsableRemoteDebugPort'>
@@ -39,6 +39,10 @@ export class PlaywrightService {
 
   getDesignerPort(): number {
     return this.parts.designer.port
+  }
+
+  getDesignerSecret(): string {
+    return this.parts.designer.secret.text
   }
 
   /** A browser that is open stays, whichever partner's it is. */

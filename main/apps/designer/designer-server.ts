@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { z } from 'zod'
@@ -17,6 +18,7 @@ import { clickElement, fillElement, splitEnter } from '../../../platform/chrome/
 import { reasonOf } from '../../../platform/chrome/reason-of'
 import { log } from '../../logging/product-log'
 import type { PlaywrightEngine } from '../browser/playwright-engine'
+import { SocketSecret } from '../socket-secret'
 import { Registrations } from './registrations'
 import { TrialRun } from './trial-runs'
 
@@ -43,6 +45,7 @@ const PickedAction = z.object({ ...element, type: z.string(), pathList: z.array(
 
 /** Where the flow editor's canvas, the element picker in Chrome and the program's own hold on that Chrome meet. */
 export class FlowchartWsServer {
+  readonly secret = new SocketSecret()
   private server?: WebSocketServer
   private readonly registrations: Registrations
 
@@ -62,7 +65,7 @@ export class FlowchartWsServer {
   /** On the usual port, or on a free one when something else holds that. */
   async start(): Promise<void> {
     try {
-      this.server = await listen(WS_PORT).catch(() => listen(0))
+      this.server = await listen(WS_PORT, this.secret).catch(() => listen(0, this.secret))
       this.server.on('error', error => log.error('websocket error', error))
       this.server.on('connection', (connection, { headers }) => this.serve(connection, headers.origin))
     } catch (error) {
@@ -161,12 +164,13 @@ export class FlowchartWsServer {
   }
 }
 
-async function listen(port: number): Promise<WebSocketServer> {
+async function listen(port: number, secret: SocketSecret): Promise<WebSocketServer> {
   const server = new WebSocketServer({
     host: '127.0.0.1',
     port,
     // Any web site can open a loopback port.
-    verifyClient: ({ origin }: { origin?: string }) => origin === PAGE_ORIGIN || origin === PICKER_ORIGIN,
+    verifyClient: ({ origin, req }: { origin?: string; req: IncomingMessage }) =>
+      (origin === PAGE_ORIGIN || origin === PICKER_ORIGIN) && secret.matches(req.headers['sec-websocket-protocol']),
   })
   await once(server, 'listening')
   return server

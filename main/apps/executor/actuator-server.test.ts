@@ -47,6 +47,11 @@ it.each([
     `await connect({ origin: 'https://example.com' }).then(() => send(2), () => {})`,
     '子进程在启动阶段退出（code=0, signal=null）',
   ],
+  [
+    'is played by somebody who knows only the task id',
+    `await connect({}, []); send(2); socket.close()`,
+    '子进程在启动阶段退出（code=0, signal=null）',
+  ],
   ['finds no Chrome', '', '未检测到本机 Google Chrome'],
 ])('fails each run once when the executor %s, and the queue goes on', async (_, script, reason) => {
   if (script) runs.setExecutor(script)

@@ -116,7 +116,7 @@ export class ActuatorServer {
 
   private takeStatus(connection: WebSocket, { task_id, status, extends: detail }: ReportedStatus): void {
     const run = this.runs.get(task_id)
-    if (!run) return
+    if (!run?.process?.owns(connection)) return
     if (run.stopping) {
       log.info(`[ActuatorServer] ignored app_status from stopped taskId=${task_id}`)
       return

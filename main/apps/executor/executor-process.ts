@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { EXECUTOR_ENVIRONMENT } from '../../../common/apps/executor-contract'
 import { log } from '../../logging/product-log'
+import { SocketSecret } from '../socket-secret'
 import { quickKillProcess } from './kill-process'
 import { createRunTempFolder, removeRunTempFolder } from './run-temp-folders'
 import type { ExecutionStopPolicy } from './stop-policy'
@@ -40,6 +41,8 @@ export interface ExecutorListener {
 /** The executor of one run, with a temporary folder that goes when it does. */
 export class ExecutorProcess {
   private readonly child: ChildProcess
+  /** An executor that an installation brings along knows nothing of it. */
+  private readonly secret?: SocketSecret
 
   constructor(
     { file, isScript, environment }: ExecutorProgram,
@@ -48,7 +51,14 @@ export class ExecutorProcess {
   ) {
     const temp = createRunTempFolder(taskId)
     const [command, ...first] = isScript ? [process.execPath, file] : [file]
-    const own = { TMP: temp, TEMP: temp, TMPDIR: temp, [EXECUTOR_ENVIRONMENT.port]: String(port) }
+    if (isScript) this.secret = new SocketSecret()
+    const own = {
+      TMP: temp,
+      TEMP: temp,
+      TMPDIR: temp,
+      [EXECUTOR_ENVIRONMENT.port]: String(port),
+      [EXECUTOR_ENVIRONMENT.secret]: this.secret?.text,
+    }
     this.child = spawn(command, [...first, '-p', taskPath], {
       env: { ...process.env, ...environment, ...own },
       detached: process.platform !== 'win32',
@@ -72,6 +82,11 @@ export class ExecutorProcess {
         if (line) listener.onOutput(`[${stream}] ${line}`)
       })
     }
+  }
+
+  /** The task id proves nothing: every user of this computer can read it in the list of processes. */
+  owns({ protocol }: { protocol: string }): boolean {
+    return this.secret?.matches(protocol) ?? true
   }
 
   /** Says whether it is gone. Never fails. */

@@ -50,7 +50,7 @@ export function createRunLogFile(dataDir: string, { appCode, id }: RunQueueItem)
 /** Writes all that the executor needs for one run. */
 export function generateTaskData(input: TaskInput): PreparedExecutionPayload {
   const { item, appSchema, userDir, dataDir, workspaceOutputDir, taskPath } = input
-  mkdirSync(userDir, { recursive: true })
+  mkdirSync(userDir, { recursive: true, mode: 0o700 })
   const run = { taskId: item.id, userDir, ...createRunLogFile(dataDir, item) }
   if (!appSchema?.localSchemaPath || !existsSync(appSchema.localSchemaPath)) {
     return { ...run, taskPath: '', stopPolicy: resolveExecutionStopPolicy(undefined, item.is_close_chrome) }

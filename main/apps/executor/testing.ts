@@ -28,8 +28,9 @@ const PRELUDE = `
   const task = JSON.parse(fs.readFileSync(process.argv[3], 'utf8'))
   const log_file_path = task.data_dir + '/' + task.app_id + '_' + task.task_id + '/Task_' + task.task_id + '.log'
   let socket
-  const connect = options => new Promise((done, fail) => {
-    socket = new WebSocket('ws://127.0.0.1:' + process.env.KORVANE_ACTUATOR_PORT, options).on('open', done).on('error', fail)
+  const connect = (options, secret = process.env.KORVANE_ACTUATOR_SECRET) => new Promise((done, fail) => {
+    socket = new WebSocket('ws://127.0.0.1:' + process.env.KORVANE_ACTUATOR_PORT, secret, options)
+      .on('open', done).on('error', fail)
   })
   const send = (status, detail) =>
     socket.send(JSON.stringify({ event: 'app_status', data: { task_id: task.task_id, status, extends: detail } }))

@@ -18,5 +18,6 @@ export function registerBrowserIpc(service: PlaywrightService, executor: Actuato
     getRunningInstances: () => executor.getRunningInstances(),
     closeFlowchart: () => answer(closeFlowchart, service.closeFlowchart()),
     getDesignerPort: () => service.getDesignerPort(),
+    getDesignerSecret: () => service.getDesignerSecret(),
   })
 }

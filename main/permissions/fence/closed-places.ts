@@ -15,6 +15,13 @@ const FOLDER_VARIABLES = [
   'KORVANE_LOG_HOME',
 ]
 
+let findBrowserProfiles = (): string[] => []
+
+/** They hold the user's logins at web sites and what the pages store. The user can move them at any time. */
+export function closeBrowserProfiles(find: () => string[]): void {
+  findBrowserProfiles = find
+}
+
 /**
  * The application's own folders, which stay closed with full access too. Not its data folder as a whole: skills,
  * materials and the managed environments lie there. Read anew each time, since start-up sets them.
@@ -22,4 +29,5 @@ const FOLDER_VARIABLES = [
 export const getApplicationFolders = (): string[] => [
   ...FOLDER_VARIABLES.flatMap(name => process.env[name]?.trim() || []),
   cloudDataFolder(),
+  ...findBrowserProfiles(),
 ]

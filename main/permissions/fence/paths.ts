@@ -13,7 +13,11 @@ const DRIVE_PATH = /^[A-Za-z]:[/\\]/
 export const hasFullFileAccess = (mode: FilePermissionMode | undefined): boolean => mode === 'full-access'
 
 /** The folders that belong to the application. */
-export const getInjectedRoots = (): string[] => uniqueRootPaths(getApplicationFolders())
+export function getInjectedRoots(): string[] {
+  const roots = remembered?.injectedRoots ?? uniqueRootPaths(getApplicationFolders())
+  if (remembered) remembered.injectedRoots = roots
+  return roots
+}
 
 /** Puts the home folder in its place. What only the shell can expand has no certain meaning and fails. */
 export function expandShellPathForFence(path: string): FenceResolution {
@@ -84,7 +88,9 @@ export function toWorkspaceFenceRelativePath(root: string, target: string): stri
   return comparableTarget.slice(comparableRoot.length).replace(/^\//, '')
 }
 
-let remembered: { realPaths: Map<string, string>; comparableForms: Map<string, string> } | undefined
+let remembered:
+  | { realPaths: Map<string, string>; comparableForms: Map<string, string>; injectedRoots?: string[] }
+  | undefined
 
 /** Looks every path up once while the check runs, which must not wait for anything. */
 export function withRealPathsRemembered<T>(check: () => T): T {

@@ -36,6 +36,10 @@ const whereToGet = (apps: string): PracticeAnswer => ({
   text: `这位数字伙伴还没有${apps}。请先到“能力中心”的应用商店添加给它，再开始一个新任务。`,
 })
 
+const howToMakeCallable = ({ name }: AppMention): PracticeAnswer => ({
+  text: `我还不能调用“${name}”。自建的应用需要一份应用清单：在“我的应用”里编辑它，保存时按一下“按流程填写”。也请看看这位伙伴的“可调用应用”里有没有打开它。`,
+})
+
 function proposeTask(): PracticeAnswer {
   const summary = ['名称：每日提醒', `内容：${REMINDER_PROMPT}`, '时间：每天 09:00', '调用 APP：不需要']
   return { text: `任务摘要：\n\n${summary.map(line => `- ${line}`).join('\n')}\n\n${TASK_QUESTION}` }
@@ -84,7 +88,7 @@ export const chosenApp = ({ words }: Turn): AppMention | undefined =>
 export function runApp(turn: Turn): PracticeAnswer {
   const app = chosenApp(turn)
   const tool = app ? new RegExp(`__app_${app.code.toLowerCase().replace(/[^a-z0-9_-]+/g, '_')}$`) : APP_TOOL
-  if (!offers(turn, tool)) return whereToGet(app ? `可以调用的“${app.name}”` : '可用的应用')
+  if (!offers(turn, tool)) return app ? howToMakeCallable(app) : whereToGet('可用的应用')
   if (hasWorked(turn)) return { text: `“${answered(turn, 'appName')[0]}”已经提交，有了结果我会告诉您。` }
   return callTool(turn, tool, {}, `好的，我运行${app ? `“${app.name}”` : '第一个应用'}。`, '运行应用')
 }
@@ -119,7 +123,11 @@ export function tellOfResult({ runResult = '' }: Turn): PracticeAnswer {
   const hasSucceeded = /^<[^>]* status="completed"/.test(runResult)
   const isWorkflow = runResult.startsWith('<workspace_workflow_result')
   const subject = isWorkflow ? '工作流' : '应用'
-  if (!hasSucceeded) return { text: `${subject}没有成功：${textsUnder('error', runResult)[0] ?? '它没有说明原因。'}` }
+  if (!hasSucceeded) {
+    // A run without a receipt brings its log.
+    const reason = textsUnder('error', runResult)[0] ?? /\[错误\] (.+)/.exec(runResult)?.[1]
+    return { text: `${subject}没有成功：${reason ?? '它没有说明原因。'}` }
+  }
   if (!isWorkflow) return { text: `应用运行完了：${textsUnder('intent', runResult)[0] ?? '没有数据'}。` }
   const names = [...new Set(textsUnder('label', runResult))].join(' → ')
   const [, total, failed] = /"total": (\d+),\s+"succeeded": \d+,\s+"failed": (\d+)/.exec(runResult) ?? []

@@ -20,7 +20,7 @@ export function searchKnowledge({ words, step, results: [result] }: CurrentTurn,
   }
   if (!result || result.isError) return { text: `没有查成。工具是这样说的：\n\n${quote(result?.text ?? '')}` }
   const found = matchesOf(result.text).map(
-    ({ title, snippet }) => `**《${title.replace(/[\\`*_[\]<>]/g, '\\$&')}》**\n\n${quote(snippet)}`,
+    ({ title, snippet }) => `**《${asWritten(title)}》**\n\n> ${asWritten(asProse(snippet))}`,
   )
   return { text: found.length > 0 ? `在本地知识库里找到了这些：\n\n${found.join('\n\n')}` : HOW_TO_IMPORT }
 }
@@ -33,5 +33,10 @@ function matchesOf(result: string): { title: string; snippet: string }[] {
     return [{ title: '本地知识', snippet: result.slice(0, 1_500) }]
   }
 }
+
+/** A snippet is Markdown pressed into one line, where the marks of headings, quotations and lists only disturb. */
+const asProse = (snippet: string): string => snippet.replace(/(?<=^|\s)(?:#+|[>-])\s/g, '').replace(/\s+/g, ' ')
+
+const asWritten = (text: string): string => text.replace(/[\\`*_[\]<>$~]/g, '\\$&')
 
 const quote = (text: string): string => `\`\`\`text\n${text.replaceAll('```', "'''")}\n\`\`\``

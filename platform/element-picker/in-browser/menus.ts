@@ -53,6 +53,7 @@ export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[]
   if (element.matches(TEXT_BOX)) {
     const box = create('textarea', { rows: 2, placeholder: '要输入的文字' })
     const secrecy = element.matches('[type=password]') && { isPassword: true }
+    if (secrecy) box.style.setProperty('-webkit-text-security', 'disc')
     inputs.push(
       box,
       choice('输入文字', 'inputText', () => ({ value: box.value, ...secrecy })),

@@ -1,16 +1,23 @@
 import type { PageReport } from '../page-messages'
 import { PickerLink } from '../picker-link'
 
-// The sockets are opened here because those of a page carry the site's origin, which the designer server refuses.
-const link = fetch(chrome.runtime.getURL('link.json'))
-  .then(reply => reply.json())
-  .then(
-    ({ port }) =>
-      new PickerLink(
-        () => new WebSocket(`ws://127.0.0.1:${port}`),
-        (tab, order) => chrome.tabs.sendMessage(tab, order).catch(() => {}),
-      ),
-  )
+let server: { port: number; secret: string }
+
+async function readServer(): Promise<void> {
+  server = await (await fetch(chrome.runtime.getURL('link.json'))).json()
+}
+
+/** The sockets are opened here because those of a page carry the site's origin, which the designer server refuses. */
+function openSocket(): WebSocket {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}`, server.secret)
+  // Chrome can outlive the program, whose next start has another secret.
+  socket.addEventListener('close', () => readServer().catch(() => {}))
+  return socket
+}
+
+const link = readServer().then(
+  () => new PickerLink(openSocket, (tab, order) => chrome.tabs.sendMessage(tab, order).catch(() => {})),
+)
 
 /** By tab. A page's greeting can arrive after the next page's start, so the document is named. */
 const typedDocuments = new Map<number, string>()

@@ -80,15 +80,26 @@ function clickTypeOf({ clickWay, newTab }: FlowStep): ClickType {
 const loopText = async (run: RunContext, index: number): Promise<string> =>
   partOfLine(run.item?.text ?? (await visibleText(await findItem(run))), index)
 
+const ownAddresses = ({ links, url }: FlowStep): string => (['', BLANK].includes(links.trim()) ? url || links : links)
+
 export async function addressesOf(run: RunContext, step: FlowStep): Promise<string[]> {
-  const { useLoop, links, url } = step
-  const own = ['', BLANK].includes(links.trim()) ? url || links : links
-  const addresses = useLoop ? [await loopText(run, 0)] : linesOf(await resolveInput(own, step, run))
+  const addresses = step.useLoop ? [await loopText(run, 0)] : linesOf(await resolveInput(ownAddresses(step), step, run))
   if (addresses.length === 0) throw new Error('没有填写网址')
   return addresses.map(withScheme)
 }
 
+/**
+ * Chrome shows any file of the user's, also those that are closed to agents. So a scheme such as "file:" has to be the
+ * author's own word, not that of a caller or a web page.
+ */
+function mayOpen(run: RunContext, step: FlowStep, address: string): boolean {
+  if (address === BLANK || /^(https?|data):/i.test(address)) return true
+  const authorsText = step.useLoop ? run.item?.authorsLines : step.isInputGiven ? undefined : ownAddresses(step)
+  return authorsText?.includes(address.slice(0, address.indexOf(':') + 1)) ?? false
+}
+
 export async function openPage(run: RunContext, step: FlowStep, address: string): Promise<void> {
+  if (!mayOpen(run, step, address)) return run.tabs.refuse(address, '本机地址只能写在流程里，不能来自运行参数或网页')
   for (const line of isWebAddress(address) ? step.cookies.split('\n') : []) {
     const split = line.indexOf('=')
     if (split < 1) continue

@@ -129,8 +129,9 @@ async function* listedElements(run: RunContext, loop: FlowStep): AsyncGenerator<
 
 async function* lines(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
   await scroll(run, loop)
+  const authorsLines = loop.isInputGiven ? undefined : loop.textList
   for (const text of linesOf(await resolveInput(loop.textList, loop, run)).slice(Math.max(0, loop.skipCount)))
-    yield { page: run.page, xpath: '', iframe: false, text }
+    yield { page: run.page, xpath: '', iframe: false, text, authorsLines }
 }
 
 function whileTrue(kind: CodeKind): Items {

@@ -19,6 +19,8 @@ export interface LoopItem {
   iframe: boolean
   /** The line of a loop over texts or addresses. */
   text?: string
+  /** All lines of that loop as the flow's author wrote them. None when a caller has given them. */
+  authorsLines?: string
   /** In the round for the last page, which has no control that leads on. */
   isMissing?: boolean
 }

@@ -83,6 +83,12 @@ export class Tabs {
     this.hasReachedAddress ||= address !== BLANK
   }
 
+  /** The address counts as one that could not be reached. */
+  refuse(address: string, reason: string): Promise<void> {
+    this.hasTriedAddress = true
+    return this.leaveUnreachable(address, reason)
+  }
+
   /** Does something to the page, then waits for the page or the tab that this began, if any. */
   async follow(act: () => Promise<void>, seconds: number, page = this.page): Promise<void> {
     const { context, devtools, downloadCount } = this

@@ -1,6 +1,10 @@
 import type { ReactElement } from 'react'
 import { ArtifactContextMenu, type ArtifactHandler } from '../../conversation/artifacts/artifact-menu'
-import { type ArtifactView, getArtifactBadgeLabel } from '../../conversation/artifacts/artifact-view'
+import {
+  type ArtifactView,
+  getArtifactBadgeLabel,
+  isArtifactAvailable,
+} from '../../conversation/artifacts/artifact-view'
 import { getSessionArtifactKindIcon } from '../../conversation/artifacts/file-icon'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
@@ -22,12 +26,18 @@ const isMaterialArtifact = ({ metadata }: ArtifactView) => metadata?.artifactKin
 export const ArtifactKindIcon = ({ artifact, size }: { artifact: ArtifactView; size?: number }) =>
   getSessionArtifactKindIcon(artifact.kind, { fileName: artifact.title || artifact.relativePath, size })
 
-export const ArtifactSizeLine = ({ artifact }: { artifact: ArtifactView }) =>
-  artifact.sizeLabel && (
-    <span className="block truncate text-muted-foreground text-xs">
-      {isMaterialArtifact(artifact) ? '素材' : getArtifactBadgeLabel(artifact.kind)} · {artifact.sizeLabel}
-    </span>
+export function ArtifactSizeLine({ artifact }: { artifact: ArtifactView }) {
+  // With its kind and size alone, a file that isn't there would look delivered.
+  if (!isArtifactAvailable(artifact))
+    return <span className="block truncate text-warning text-xs">{artifact.subtitle}</span>
+  return (
+    artifact.sizeLabel && (
+      <span className="block truncate text-muted-foreground text-xs">
+        {isMaterialArtifact(artifact) ? '素材' : getArtifactBadgeLabel(artifact.kind)} · {artifact.sizeLabel}
+      </span>
+    )
   )
+}
 
 interface SidebarArtifactMenuProps {
   artifact: ArtifactView

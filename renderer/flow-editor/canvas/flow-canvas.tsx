@@ -15,6 +15,8 @@ import { NodeMenu } from './node-menu'
 import { boundsOf, EdgePanning, MAX_ZOOM, MIN_ZOOM, overviewOf, revealing } from './viewport'
 
 const PRO_OPTIONS = { hideAttribution: true }
+/** The root, and the step that opens the page. */
+const SLOTS_OF_NEW_FLOW = 2
 
 export interface FlowCanvasProps {
   /** How much of the right side is hidden while a step is selected. */
@@ -112,6 +114,11 @@ function Chart({ panelWidth }: FlowCanvasProps) {
           <Panel position="bottom-left" className="flex rounded-sm bg-background">
             <LinkState />
           </Panel>
+          {nodeList.length <= SLOTS_OF_NEW_FLOW && (
+            <Panel position="bottom-center" className="text-muted-foreground text-sm">
+              选好工作目录，再双击“打开网页”，就可以在 Chrome 里点选元素
+            </Panel>
+          )}
         </ReactFlow>
       )}
     </div>

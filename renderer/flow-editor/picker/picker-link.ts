@@ -113,8 +113,9 @@ export class WebSocketStore extends PageStore<{ connected: boolean }> implements
       const { closing } = this
       await closing
       const port = await call(playwright.getDesignerPort)
+      const secret = await call(playwright.getDesignerSecret)
       if (visit.aborted || closing !== this.closing || this.ws) return
-      const ws = new WebSocket(`ws://127.0.0.1:${port}`)
+      const ws = new WebSocket(`ws://127.0.0.1:${port}`, secret)
       this.ws = ws
       ws.onopen = () => {
         this.send({ type: DesignerMessageType.REGISTER, message: { id: DesignerRole.CANVAS } })

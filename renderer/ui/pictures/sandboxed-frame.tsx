@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useMemo, useRef } from 'react'
+import { type CSSProperties, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { decodeUriText } from '../../../common/decode-uri-text'
 import { cn } from '../cn'
 import { prepareOutsideDocument } from './outside-document'
@@ -34,9 +34,10 @@ export function SandboxedFrame({
   })
   const source = useMemo(() => prepareOutsideDocument(html, networkPictures), [html, networkPictures])
 
-  // A slow picture holds back the load event, and links can be clicked before.
+  // A slow picture holds back the load event, and links can be clicked before. A plain effect may come so late
+  // that the document from before is the new one already.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another document.
-  useEffect(() => {
+  useLayoutEffect(() => {
     const before = frame.current?.contentDocument
     let request = 0
     const attach = () => {

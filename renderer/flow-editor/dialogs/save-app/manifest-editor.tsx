@@ -14,9 +14,11 @@ export async function validateOptionalJson(_rule: unknown, value: unknown) {
 export interface ManifestEditorProps extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'> {
   value?: string
   onChange?: (text: string) => void
+  /** A manifest to begin with. */
+  draft: () => object
 }
 
-export function ManifestEditor({ value = '', onChange, ...field }: ManifestEditorProps) {
+export function ManifestEditor({ value = '', onChange, draft, ...field }: ManifestEditorProps) {
   const format = () => {
     try {
       onChange?.(JSON.stringify(JSON.parse(value), null, 2))
@@ -25,7 +27,7 @@ export function ManifestEditor({ value = '', onChange, ...field }: ManifestEdito
     }
   }
   return (
-    <div className="flex flex-col items-end gap-1.5">
+    <div className="flex flex-col gap-1.5">
       <Textarea
         {...field}
         aria-labelledby={undefined}
@@ -37,9 +39,15 @@ export function ManifestEditor({ value = '', onChange, ...field }: ManifestEdito
         value={value}
         onChange={event => onChange?.(event.target.value)}
       />
-      <Button size="sm" disabled={!value.trim()} onClick={format}>
-        格式化 JSON
-      </Button>
+      <div className="flex items-center gap-2">
+        <p className="mr-auto text-muted-foreground text-xs">有了应用清单，数字伙伴才能在对话里调用这个应用。</p>
+        <Button size="sm" disabled={Boolean(value.trim())} onClick={() => onChange?.(JSON.stringify(draft(), null, 2))}>
+          按流程填写
+        </Button>
+        <Button size="sm" disabled={!value.trim()} onClick={format}>
+          格式化 JSON
+        </Button>
+      </div>
     </div>
   )
 }

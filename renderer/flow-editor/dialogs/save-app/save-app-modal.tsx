@@ -7,6 +7,7 @@ import { Button, Dialog, Input, Textarea } from '../../../ui'
 import { ControlGroup, TaskFlowSelect } from '../../forms/kit/controls'
 import { TaskFlowField, TaskFlowForm, useTaskFlowForm } from '../../forms/kit/task-flow-form'
 import { taskStore } from '../../model/task-store'
+import { draftManifest } from './draft-manifest'
 import { IconSelector } from './icon-selector'
 import { ManifestEditor, validateOptionalJson } from './manifest-editor'
 import { incrementVersion } from './version'
@@ -64,6 +65,9 @@ export function SaveAppModal({ onClose, onSuccess }: SaveAppModalProps) {
       isShown.current = false
     }
   }, [])
+
+  const draft = () =>
+    draftManifest(form.getFieldsValue(), taskStore.state.globalParams, taskStore.state.outputParameters)
 
   const save = async () => {
     setSaving(true)
@@ -131,7 +135,7 @@ export function SaveAppModal({ onClose, onSuccess }: SaveAppModalProps) {
           <Textarea rows={2} placeholder="输入版本介绍" />
         </TaskFlowField>
         <TaskFlowField name="manifest" label="应用清单" rules={[{ validator: validateOptionalJson }]}>
-          <ManifestEditor />
+          <ManifestEditor draft={draft} />
         </TaskFlowField>
         <TaskFlowField name="browserEngine" label="执行引擎">
           <TaskFlowSelect options={ENGINES} className="w-56" />
