@@ -30,7 +30,6 @@ afterAll(async () => {
 
 type Parameters = Record<string, unknown>
 const DEAD = 'http://127.0.0.1:47/'
-const LOCAL = pathToFileURL(folder).href
 const open = (path: string, more?: Parameters) => step(OptionType.OPEN_PAGE, { links: site.url + path, ...more })
 const click = (xpath: string, more?: Parameters) => step(OptionType.CLICK_ELEMENT, { xpath, ...more })
 const type = (more: Parameters) => step(OptionType.INPUT_TEXT, { xpath: '//input', ...more })
@@ -48,7 +47,6 @@ const when = (test: Parameters, ...steps: FlowStep[]) =>
 const read = (xpath: string, more = {}) => extract(field('值', xpath, more))
 const say = (JS: string) => read('', { contentType: 15, JS })
 const said = read('//*[@id="said"]')
-const scheme = record(0, 'location.protocol')
 const chosen = read('//select', { contentType: 11 })
 const name = read('/a', { relative: true })
 const eachItem = (...steps: FlowStep[]) => loop(1, { xpath: '//li' }, ...steps)
@@ -80,19 +78,6 @@ describe('a flow gives its rows', () => {
         read('', { contentType: 5 }),
       ],
       ['详情1', `${site.url}/detail?n=1`, DEAD, '详情2', `${site.url}/detail?n=2`],
-    ],
-    [
-      'a local file only where the author names it, not a caller or a page',
-      [
-        open('', { links: `JS("atob('${btoa(LOCAL)}')")` }),
-        scheme,
-        ...[true, false].flatMap(isInputGiven => [
-          open('', { links: LOCAL, isInputGiven }),
-          scheme,
-          loop(4, { textList: LOCAL, isInputGiven }, open('', { useLoop: true }), scheme),
-        ]),
-      ],
-      ['about:', 'about:', 'about:', 'file:', 'file:'],
     ],
     ['cookies', [open('/account', { cookies: 'key=a=b' }), read('//h1')], ['key=a=b']],
     [
@@ -295,6 +280,22 @@ it.each<[string, FlowStep[], FlowOptions]>([
   const { receipt, exitCode, statuses } = await runFlow(folder, steps, options)
   expect([exitCode, receipt.status, statuses.at(-1)?.status]).toEqual([1, 'failed', 3])
   expect(receipt.summary.error).toContain(reason)
+})
+
+it('opens a local file only where the author names it, not a caller or a page', async () => {
+  const local = pathToFileURL(folder).href
+  const scheme = record(0, 'location.protocol')
+  const { rows, receipt } = await runFlow(folder, [
+    open('', { links: `JS("atob('${btoa(local)}')")` }),
+    scheme,
+    ...[true, false].flatMap(isInputGiven => [
+      open('', { links: local, isInputGiven }),
+      scheme,
+      loop(4, { textList: local, isInputGiven }, open('', { useLoop: true }), scheme),
+    ]),
+  ])
+  expect(rows).toEqual(['about:', 'about:', 'about:', 'file:', 'file:'])
+  expect(receipt.warnings).toEqual([expect.stringContaining('本机地址')])
 })
 
 it("writes a csv that Python reads back, and stages a conversation's files", async () => {

@@ -25,6 +25,7 @@ export function CapabilityAddPopover({ addLabel, title, entries, source }: Capab
   const [open, setOpen] = useState(false)
   const [search, setSearch] = useState('')
   const button = useRef<HTMLButtonElement>(null)
+  const list = useRef<HTMLDivElement>(null)
   const hasPicked = useRef(false)
   const wanted = search.trim().toLowerCase()
   const shown = source?.loading ? [] : entries.filter(({ label }) => label.toLowerCase().includes(wanted))
@@ -55,13 +56,13 @@ export function CapabilityAddPopover({ addLabel, title, entries, source }: Capab
       sideOffset={8}
       className="flex max-h-70 flex-col gap-1 p-1"
       contentProps={{
-        onKeyDown: moveBetweenRows,
+        onKeyDown: event => moveBetweenRows(event, list.current),
         onCloseAutoFocus: event => hasPicked.current && event.preventDefault(),
       }}
     >
       {source && <SearchField value={search} onValueChange={setSearch} placeholder={title} className="shrink-0" />}
       {source?.error && <ErrorNote onRetry={source.load}>{source.error}</ErrorNote>}
-      <div className="min-h-0 overflow-y-auto empty:hidden">
+      <div ref={list} className="min-h-0 overflow-y-auto empty:hidden">
         {shown.map(entry => (
           <PickerRow key={entry.key} icon={entry.icon} className="-outline-offset-2" onClick={() => pick(entry)}>
             <span className="block truncate">{entry.label}</span>

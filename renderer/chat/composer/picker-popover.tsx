@@ -76,11 +76,12 @@ export function PickerPopover({
 /** For what is pressed while somebody writes: the caret stays in the text, where a chip can still be put. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault()
 
-export function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
+/** The rows are the buttons in `list`. From anywhere else, the arrows lead to the first or the last of them. */
+export function moveBetweenRows(event: KeyboardEvent<HTMLElement>, list: HTMLElement | null = event.currentTarget) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  if (!step || event.defaultPrevented) return
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')]
+  if (!step || !list || event.defaultPrevented || event.nativeEvent.isComposing) return
+  const rows = [...list.querySelectorAll<HTMLElement>('button:enabled')]
   const place = rows.findIndex(row => row.matches(':focus'))
   event.preventDefault()
-  rows.at((place + step) % rows.length)?.focus()
+  rows.at(Math.max(place + step, -1) % rows.length)?.focus()
 }

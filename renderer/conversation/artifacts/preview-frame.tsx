@@ -38,7 +38,7 @@ export function PreviewFrame({
         <Dialog.Content
           aria-describedby={undefined}
           onOpenAutoFocus={event => {
-            onOpenAutoFocus()
+            onOpenAutoFocus(event)
             // The arrow keys read on at once.
             event.preventDefault()
             body.current?.focus()

@@ -45,7 +45,7 @@ export function FullscreenOverlayBase({
         <Dialog.Content
           aria-describedby={undefined}
           onOpenAutoFocus={event => {
-            onOpenAutoFocus()
+            onOpenAutoFocus(event)
             event.preventDefault()
           }}
           onCloseAutoFocus={onCloseAutoFocus}

@@ -37,7 +37,7 @@ function AuditLine({ event }: { event: SecurityAuditEvent }) {
         <EllipsisText>{event.toolName || event.category}</EllipsisText>
         {event.permissionMode && <span className={cn(settingsUI.description, 'shrink-0')}>{event.permissionMode}</span>}
         <span className={cn(settingsUI.description, 'ml-auto shrink-0 tabular-nums')}>
-          {new Date(event.timestamp).toLocaleTimeString()}
+          {new Date(event.timestamp).toLocaleTimeString('zh-CN')}
         </span>
       </div>
       {note && <EllipsisText className={cn(settingsUI.description, 'mt-1')}>{note}</EllipsisText>}

@@ -77,7 +77,7 @@ function NewServerForm({ store }: Pick<CardProps, 'store'>) {
     try {
       await store.addLocalServer(name, { command, ...(args.length > 0 && { args }), ...(env && { env }) }, form.enable)
       setForm(EMPTY_FORM)
-      toast.success('本地 MCP 已添加')
+      toast.success('本地 MCP 已添加', { description: '尚未试运行，到对话里才会启动' })
     } catch (failure) {
       setError(reasonOf(failure))
       toast.error('添加本地 MCP 失败', { description: reasonOf(failure) })

@@ -51,7 +51,7 @@ export function AlertDialog({
             }}
             onCloseAutoFocus={focusReturn.onCloseAutoFocus}
             onOpenAutoFocus={event => {
-              focusReturn.onOpenAutoFocus()
+              focusReturn.onOpenAutoFocus(event)
               event.preventDefault()
               // Enter may say yes, but never to a loss.
               const first = destructive ? cancelButton : confirmButton

@@ -73,7 +73,7 @@ export function DialogPanel({
       {...(description ? {} : { 'aria-describedby': undefined })}
       {...focusReturn}
       onOpenAutoFocus={event => {
-        focusReturn.onOpenAutoFocus()
+        focusReturn.onOpenAutoFocus(event)
         if (!focusAtOpening) return
         event.preventDefault()
         focusAtOpening()

@@ -1,15 +1,23 @@
 import { useRef } from 'react'
 
+/** Where the focus returns from each layer: to its opener, or where it would from the layer of that one. */
+const waysBack = new WeakMap<EventTarget, Element[]>()
+
 /** Gives the focus back to where it was before a layer opened; the toolkit does so only for layers with a trigger. */
 export function useFocusReturn() {
-  const opener = useRef<Element | null>(null)
+  const wayBack = useRef<Element[]>([])
   return {
-    onOpenAutoFocus: () => {
-      opener.current = openerOf(document.activeElement)
+    onOpenAutoFocus: ({ target }: Event) => {
+      const opener = openerOf(document.activeElement)
+      const below = opener?.closest('[role="dialog"]')
+      wayBack.current = opener ? [opener, ...((below && waysBack.get(below)) ?? [])] : []
+      if (target) waysBack.set(target, wayBack.current)
     },
     onCloseAutoFocus: (event: Event) => {
       event.preventDefault()
-      if (opener.current instanceof HTMLElement) opener.current.focus()
+      // A dialog that has made way for this one took its button with it.
+      const place = wayBack.current.find(({ isConnected }) => isConnected)
+      if (place instanceof HTMLElement) place.focus()
     },
   }
 }

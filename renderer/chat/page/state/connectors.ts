@@ -7,6 +7,7 @@ import { setConnectorEnabledForWorkspace } from '../../../shell/connectors'
 import { failureText } from '../../../shell/feedback/error-text'
 import { appToast } from '../../../shell/feedback/toast'
 import { LiveStore } from '../../../shell/stores/live-store'
+import { ShownStores } from './shown-stores'
 
 /** A source that the user is connecting. */
 export interface SourceAuthorization {
@@ -25,6 +26,8 @@ interface ConnectorsState {
   authorization: SourceAuthorization | null
   isCatalogOpen: boolean
 }
+
+const shown = new ShownStores<ConnectorsStore>()
 
 /** The outside services that the partner can reach. */
 export class ConnectorsStore extends LiveStore<ConnectorsState> {
@@ -45,13 +48,15 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
     })
   }
 
-  protected begin() {
+  protected begin(life: AbortSignal) {
+    shown.add(this.wkpCode, this, life)
     void this.loadWorkspaceConnectors()
   }
 
   /** One list that can't be read leaves the others as they are found. */
-  async loadWorkspaceConnectors() {
+  async loadWorkspaceConnectors(): Promise<void> {
     const { wkpCode } = this
+    if (this.hasEnded) return shown.of(wkpCode)?.loadWorkspaceConnectors()
     const load = <Key extends 'sources' | 'enabledSourceSlugs' | 'cliConnectors'>(
       key: Key,
       answer: Promise<ConnectorsState[Key]>,
@@ -159,7 +164,8 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
   }
 
   private replace(connector: CliConnectorView) {
-    this.set(next => {
+    const store = shown.of(this.wkpCode) ?? this
+    store.set(next => {
       next.cliConnectors = next.cliConnectors.map(known => (known.id === connector.id ? connector : known))
     })
   }

@@ -15,6 +15,7 @@ import { workSpaceStore } from '../../../shell/stores/workspace-store'
 import { resolveWorkspaceChromeUserDataPath } from '../../../shell/workspace-folders'
 import { offerChatModels, resolveDefaultChatModel } from '../model/chat-models'
 import { clearLastSessionId, readLastSessionId } from '../model/last-session'
+import { ShownStores } from './shown-stores'
 
 export interface ChatEntry {
   /** The conversation to open first, in place of the one that was open last. */
@@ -36,6 +37,8 @@ export interface PartnerState {
   localKnowledgeFirst: boolean
 }
 
+const shown = new ShownStores<PartnerStore>()
+
 /** The partner itself, and what the next message to it is sent with. */
 export class PartnerStore extends LiveStore<PartnerState> {
   constructor(
@@ -56,6 +59,7 @@ export class PartnerStore extends LiveStore<PartnerState> {
 
   protected begin(life: AbortSignal) {
     const { wkpCode } = this
+    shown.add(wkpCode, this, life)
     void this.refreshContext()
     void this.loadFolder()
     void this.loadSettings()
@@ -80,7 +84,8 @@ export class PartnerStore extends LiveStore<PartnerState> {
     })
   }
 
-  async refreshContext() {
+  async refreshContext(): Promise<void> {
+    if (this.hasEnded) return shown.of(this.wkpCode)?.refreshContext()
     await this.takeLatest(
       'context',
       aiBridge.getWorkspaceContext(this.wkpCode),

@@ -6,6 +6,7 @@ import { failureText } from '../../../shell/feedback/error-text'
 import { appToast } from '../../../shell/feedback/toast'
 import { LiveStore } from '../../../shell/stores/live-store'
 import type { SkillNames } from '../model/conversation-labels'
+import { ShownStores } from './shown-stores'
 
 interface SkillsState {
   /** Those that are switched on. */
@@ -25,8 +26,7 @@ const FILE_CHOICE = {
   ],
 }
 
-/** The store of each partner whose page is open. */
-const shown = new Map<string, SkillsStore>()
+const shown = new ShownStores<SkillsStore>()
 
 /** The skills of the partner's role. */
 export class SkillsStore extends LiveStore<SkillsState> {
@@ -35,14 +35,12 @@ export class SkillsStore extends LiveStore<SkillsState> {
   }
 
   protected begin(life: AbortSignal) {
-    shown.set(this.wkpCode, this)
-    life.addEventListener('abort', () => shown.get(this.wkpCode) === this && shown.delete(this.wkpCode))
+    shown.add(this.wkpCode, this, life)
     void this.refresh()
   }
 
   async refresh(): Promise<void> {
-    // An installation outlasts its page, and the user may have come back to the partner meanwhile.
-    if (this.hasEnded) return shown.get(this.wkpCode)?.refresh()
+    if (this.hasEnded) return shown.of(this.wkpCode)?.refresh()
     return this.takeLatest(
       'skills',
       listEnabledSkills(this.wkpCode),
