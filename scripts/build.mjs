@@ -183,6 +183,8 @@ function stateOf(sources) {
 
 /** Several tests may ask at once; the first builds, the others wait for it. */
 export async function build(options = {}) {
+  // `npm test` has built everything, and nothing may be replaced under a running journey.
+  if (process.env.KORVANE_IS_BUILT) return
   mkdirSync(dist, { recursive: true })
   const release = await lock()
   try {
@@ -200,7 +202,7 @@ async function lock() {
       return () => rmSync(folder, { recursive: true, force: true })
     } catch {
       // Left behind by a build that was killed.
-      if (existsSync(folder) && Date.now() - statSync(folder).mtimeMs > 120_000)
+      if (Date.now() - statSync(folder, { throwIfNoEntry: false })?.mtimeMs > 120_000)
         rmSync(folder, { recursive: true, force: true })
       await new Promise(done => setTimeout(done, 50))
     }

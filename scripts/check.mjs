@@ -32,6 +32,7 @@ for (const { title, code, output } of results)
   console.log(`${code === 0 ? 'ok    ' : 'FAILED'} ${title}${code === 0 ? '' : `\n${output}`}`)
 
 await build()
+process.env.KORVANE_IS_BUILT = '1'
 
 const folder = mkdtempSync(join(tmpdir(), 'korvane-test-'))
 const report = join(folder, 'report.json')

@@ -27,7 +27,7 @@ function startProgram(args) {
       program = startProgram(restart.slice(1))
       return
     }
-    cloud?.disconnect()
+    if (cloud?.connected) cloud.disconnect()
     process.exitCode = code ?? 1
   })
   return child

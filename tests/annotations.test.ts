@@ -85,7 +85,7 @@ async function writeFirstNote(page: Page) {
   await page.getByRole('menu').waitFor({ state: 'detached' })
   await expect.poll(() => failures).toHaveLength(1)
   expect(await note(page).inputValue()).toBe('哪三家？？')
-  expect(await stored(page)).toEqual({ annotations: {}, sent: [] })
+  await expect.poll(() => stored(page)).toEqual({ annotations: {}, sent: [] })
 
   await page.keyboard.press('Escape')
   await expect.poll(() => selected(page)).toMatch(/^主要原因是.*同事看到$/)
@@ -134,10 +134,12 @@ workbenchJourney('marks a passage, keeps the mark on its words and sends its not
   await page.getByRole('menuitem', { name: '保存并发送' }).click()
   await islandGone(page)
   const selectedText = await page.evaluate(`${passage(FIRST_WORDS, LAST_WORDS)}.toString()`)
-  expect(await stored(page)).toMatchObject({
-    annotations: { answer: [{ intent: 'comment' }] },
-    sent: [{ messageId: 'answer', note: '哪三家客户？', selectedText }],
-  })
+  await expect
+    .poll(() => stored(page))
+    .toMatchObject({
+      annotations: { answer: [{ intent: 'comment' }] },
+      sent: [{ messageId: 'answer', note: '哪三家客户？', selectedText }],
+    })
   await button(turn(page), 'i').click({ force: true })
   await expectNothingOpens(page)
   await button(page, '打开').click()
@@ -148,7 +150,7 @@ workbenchJourney('marks a passage, keeps the mark on its words and sends its not
   const code = turn(page).locator('[data-dr-block-type="code"] code')
   for (const target of [code, code, turn(page).getByText('先说结论')]) await target.click({ modifiers: ['Shift'] })
   await turn(page).locator('[data-dr-block-annotated]').waitFor()
-  expect((await stored(page)).annotations.answer).toHaveLength(2)
+  await expect.poll(async () => (await stored(page)).annotations.answer).toHaveLength(2)
 
   await button(page, 'Markdown').last().click()
   const view = page.getByRole('dialog', { name: 'Overlay' })
@@ -167,7 +169,9 @@ workbenchJourney('marks a passage, keeps the mark on its words and sends its not
   expect(await view.getAttribute('data-state')).toBe('open')
   await page.keyboard.press('Escape')
   await view.waitFor({ state: 'detached' })
-  expect((await stored(page)).annotations.answer).toMatchObject([{ target: { selectors: [{ type: 'block' }] } }])
+  await expect
+    .poll(async () => (await stored(page)).annotations.answer)
+    .toMatchObject([{ target: { selectors: [{ type: 'block' }] } }])
   expect(await page.evaluate(`dispatchEvent(new WheelEvent('wheel', { cancelable: true }))`)).toBe(true)
 
   await toggle(page, '正在输出')

@@ -17,9 +17,7 @@ import { AppDesk } from './app-desk'
 import { button, signIn } from './chat'
 import { Machine } from './program'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
 vi.stubEnv('KORVANE_HEADLESS', '1')
-const PATIENTLY = { timeout: 40_000 }
 const NEXT = '//a[@id="next"]'
 const site = await startSmallSite()
 // Where another program has a port already, that serves as well.
@@ -32,7 +30,6 @@ const squatters = [ACTUATOR_PORT, WS_PORT].map(port =>
 async function startProgram() {
   const machine = await Machine.create()
   const page = await signIn(machine)
-  page.setDefaultTimeout(PATIENTLY.timeout)
   await button(page, '开始任务').first().waitFor()
   const desk = new AppDesk(page, machine.cloud.url, machine.userData)
   const [partner = expect.fail()] = await desk.partners()

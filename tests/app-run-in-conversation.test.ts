@@ -32,7 +32,6 @@ vi.hoisted(() => {
   process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
 })
 
-const PATIENTLY = { timeout: 60_000 }
 const APP = { wkpCode: 'W1', appCode: 'shop-prices' }
 
 const userData = mkdtempSync(join(tmpdir(), 'korvane-app-conversation-'))
@@ -84,7 +83,7 @@ beforeAll(async () => {
   await context.workspaceService.syncWorkspaceCacheWorkspaces([{ wkpCode: 'W1', wkpName: 'Sales', ownerDir: 'sales' }])
   await context.workspaceService.syncWorkspaceCacheAppInstances([{ ...APP, appName: 'Prices', source: 1 }])
   await context.schemaService.downloadSchema({ ...APP, version: '1', schemaUrl: address('/flow') })
-}, 120_000)
+})
 afterAll(async () => {
   shell.app.quit()
   await shell.app.ended
@@ -111,7 +110,7 @@ it('gives a conversation the rows of its own address, once, and their file', asy
   const isOfConversation = ({ body }: ScriptedRequest) => Boolean(body.tools?.length)
   model.reply({ text: 'One product.', when: isOfConversation })
   const { sessionId, taskId } = await runInNewConversation('/mine', 0)
-  await expect.poll(() => events.some(({ type }) => type === 'complete'), PATIENTLY).toBe(true)
+  await expect.poll(() => events.some(({ type }) => type === 'complete')).toBe(true)
 
   expect(events.filter(({ type }) => type === 'tool_receipt')).toMatchObject([
     { sessionId, taskId, status: 'completed' },
@@ -133,7 +132,7 @@ it('gives a conversation the rows of its own address, once, and their file', asy
   expect(await chrome()).not.toBeNull()
   expect(await bridge.stopWorkspaceBrowser('W1')).toEqual({ status: 'success' })
   expect(await chrome()).toBeNull()
-}, 120_000)
+})
 
 it('stops the run of a conversation that is deleted', async () => {
   const asked = new Promise(done => site.on('request', ({ url }) => url === '/endless' && done(url)))
@@ -144,4 +143,4 @@ it('stops the run of a conversation that is deleted', async () => {
     status: 'cancelled',
     runLog: { status: 4 },
   })
-}, 120_000)
+})

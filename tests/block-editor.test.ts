@@ -14,8 +14,8 @@ workbenchJourney('writes every kind of block through the slash menu', 'block-edi
     }
   }
   const saveSource = async (was: string, code: string) => {
-    const source = page.getByRole('dialog').getByRole('textbox')
-    expect(await source.inputValue()).toBe(was)
+    const source = page.getByRole('dialog').getByRole('textbox').and(page.locator(':focus'))
+    await expect.poll(() => source.inputValue()).toBe(was)
     await source.fill(code)
     await page.getByRole('button', { name: '保存' }).click()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
@@ -57,6 +57,9 @@ workbenchJourney('writes every kind of block through the slash menu', 'block-edi
   await keyboard.press('ArrowRight')
   await enter('/snippet', 'path: /h1')
   await keyboard.insertText('```')
+  // What is drawn late above the code would move it from under the pointer, and its buttons would go.
+  for (const late of ['.katex', 'svg .node']) await editor.locator(late).first().waitFor()
+  await page.evaluate('document.body.offsetHeight, document.fonts.ready.then(() => {})')
   await editor.locator('pre').last().hover()
   await page.getByRole('button', { name: 'Select code language' }).click()
   await page.getByRole('combobox').fill('yml')

@@ -4,8 +4,6 @@ import { expect, it, vi } from 'vitest'
 import { build } from '../scripts/build.mjs'
 import { Machine } from './program'
 
-const patiently = { timeout: 30_000 }
-
 it.skipIf(process.platform === 'win32')(
   'opens the window again when Chromium is killed, and gives up the third time',
   async () => {
@@ -24,11 +22,11 @@ it.skipIf(process.platform === 'win32')(
     try {
       await machine.open()
       for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) {
-        const pid = await vi.waitFor(nextBrowser, patiently)
+        const pid = await vi.waitFor(nextBrowser)
         killed.push(pid)
         process.kill(pid, signal)
       }
-      await expect.poll(() => machine.complaints, patiently).toContain('意外退出了 3 次')
+      await expect.poll(() => machine.complaints).toContain('意外退出了 3 次')
       await machine.quit()
       const logs = join(machine.userData, 'logs')
       const [name = ''] = (await readdir(logs)).filter(file => file.startsWith('main'))
@@ -37,5 +35,4 @@ it.skipIf(process.platform === 'win32')(
       await machine.remove()
     }
   },
-  120_000,
 )

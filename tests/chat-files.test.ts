@@ -10,8 +10,6 @@ import { answered, button, chatJourney, composer, conversation, newConversation,
 import { HELD_BACK_IN_FRAME } from './page-errors'
 import type { Machine } from './program'
 
-const PATIENT = { timeout: 20_000 }
-
 const sidebar = (page: Page) => page.getByRole('complementary', { name: '侧边栏' })
 const sidebarWidth = async (page: Page) => (await sidebar(page).boundingBox())?.width
 const waiting = (page: Page) => page.getByRole('list', { name: '待上传文件' }).getByRole('listitem')
@@ -80,18 +78,18 @@ chatJourney('dropped files are read, and what comes of them can be seen, changed
     put(machine, '发布.pptx', readFileSync(made('slides.pptx'))),
   ]
   await drop(page, files)
-  await expect.poll(() => waiting(page).count(), PATIENT).toBe(7)
+  await expect.poll(() => waiting(page).count()).toBe(7)
   expect((await composer(page).innerText()).trim()).toBe('')
   await button(page, '右侧栏').click()
   await say(page, '整理一下')
   const card = delivered(page).getByRole('button', { name: '打开 文件整理.md' })
-  await card.waitFor({ timeout: 60_000 })
+  await card.waitFor()
   await answered(page, '已经写进')
   const answer = await conversation(page).innerText()
   for (const word of ['明天开会', '名称,数量', '图片收到了', '一百万元', '季度报告', '张三', '发布计划']) {
     expect(answer).toContain(word)
   }
-  expect(await waiting(page).count()).toBe(0)
+  await expect.poll(() => waiting(page).count()).toBe(0)
   await sidebar(page).getByRole('button', { name: '预览 文件整理.md' }).waitFor()
 
   await card.click()
@@ -101,11 +99,11 @@ chatJourney('dropped files are read, and what comes of them can be seen, changed
   await page.mouse.down()
   await page.mouse.move(x - 57, y + 200)
   await page.mouse.up()
-  await expect.poll(() => sidebarWidth(page), PATIENT).toBe(440)
+  await expect.poll(() => sidebarWidth(page)).toBe(440)
 
   // Escape closes the menu first, then the full screen.
   await button(page, '全屏显示').press('Enter')
-  await expect.poll(() => sidebarWidth(page), PATIENT).toBeGreaterThan(900)
+  await expect.poll(() => sidebarWidth(page)).toBeGreaterThan(900)
   await page.getByRole('tab', { name: '文件整理.md' }).press('Shift+F10')
   await page.getByRole('menu').waitFor()
   await page.keyboard.press('Escape')
@@ -116,25 +114,29 @@ chatJourney('dropped files are read, and what comes of them can be seen, changed
 
   await button(page, '基于此产物修改').press('Enter')
   await page.keyboard.type('短一点')
-  expect(await composer(page).innerText()).toMatch(/^请帮我基于[\s\S]*文件整理\.md[\s\S]*进行以下调整：\s+短一点\s*$/)
+  await expect
+    .poll(() => composer(page).innerText())
+    .toMatch(/^请帮我基于[\s\S]*文件整理\.md[\s\S]*进行以下调整：\s+短一点\s*$/)
   const quotes = () => conversation(page).getByText('明天开会').count()
   const before = await quotes()
   await page.keyboard.press('Enter')
-  await expect.poll(quotes, { timeout: 60_000 }).toBeGreaterThan(before)
-  await button(page, '发送').waitFor({ timeout: 60_000 })
+  await expect.poll(quotes).toBeGreaterThan(before)
+  await button(page, '发送').waitFor()
 
   await machine.quit()
   page = await machine.open()
   await openPartner(page)
   await delivered(page).first().waitFor()
-  expect(await conversation(page).getByRole('list', { name: '消息附件' }).getByRole('listitem').count()).toBe(7)
-  await expect.poll(() => sidebarWidth(page), PATIENT).toBe(440)
+  await expect
+    .poll(() => conversation(page).getByRole('list', { name: '消息附件' }).getByRole('listitem').count())
+    .toBe(7)
+  await expect.poll(() => sidebarWidth(page)).toBe(440)
   await sidebar(page).getByRole('button', { name: '预览 文件整理.md' }).first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: '加入素材库' }).click()
   await page.getByText('已加入素材库').waitFor()
   await composer(page).click()
   await page.keyboard.type('@')
-  await expect.poll(() => page.getByRole('option').count(), PATIENT).toBe(2)
+  await expect.poll(() => page.getByRole('option').count()).toBe(2)
   await page.keyboard.press('Backspace')
   await newConversation(page).click()
   await page.keyboard.type('看看 @')
@@ -155,19 +157,21 @@ chatJourney('says which files get no card, and loses none when a send fails', as
   await page.getByText('所选文件已在上传列表中').waitFor()
   await drop(page, [dirname(first), put(machine, 'home/.ssh/config')])
   await page.getByText(/^2 个文件未加入上传列表/).waitFor()
-  expect(await waitingNames(page)).toEqual(['一.txt', '三.txt', '四.txt', '空.txt'])
+  await expect.poll(() => waitingNames(page)).toEqual(['一.txt', '三.txt', '四.txt', '空.txt'])
 
   await button(page, '移除 三.txt').click()
   await say(page, '看看这些')
   await page.getByText('“空.txt”是空文件').waitFor()
-  await expect.poll(() => waitingNames(page), PATIENT).toEqual(['一.txt', '四.txt', '空.txt'])
-  expect(await composer(page).innerText()).toBe('看看这些')
+  await expect.poll(() => waitingNames(page)).toEqual(['一.txt', '四.txt', '空.txt'])
+  await expect.poll(() => composer(page).innerText()).toBe('看看这些')
   await button(page, '1 条新结果').waitFor({ state: 'detached' })
   await button(page, '移除 空.txt').click()
   await page.keyboard.press('Enter')
   await answered(page, '这是四.txt')
-  expect(await conversation(page).getByRole('list', { name: '消息附件' }).getByRole('listitem').count()).toBe(2)
-  expect(await page.evaluate('aiApi.getSessions()')).toHaveLength(1)
+  await expect
+    .poll(() => conversation(page).getByRole('list', { name: '消息附件' }).getByRole('listitem').count())
+    .toBe(2)
+  await expect.poll(() => page.evaluate('aiApi.getSessions()')).toHaveLength(1)
 })
 
 chatJourney('previews each kind of delivery, and lets none of them act', async (_, machine) => {
@@ -179,7 +183,7 @@ chatJourney('previews each kind of delivery, and lets none of them act', async (
   const { page, opened } = await restartWithDesktop(machine)
   await say(page, '画一张图')
   await answered(page, '两张图片都生成好了')
-  await expect.poll(() => delivered(page).getByRole('listitem').count(), PATIENT).toBe(2)
+  await expect.poll(() => delivered(page).getByRole('listitem').count()).toBe(2)
 
   const folder = await page.evaluate<string>(
     'workspaceSessionApi.list().then(([{ wkpCode }]) => workspaceSessionApi.findSessionWorkspace(wkpCode)).then(found => found.rootPath)',
@@ -205,7 +209,7 @@ chatJourney('previews each kind of delivery, and lets none of them act', async (
   await say(page, '交出文件')
   await answered(page, '都在这里了。')
   const cards = delivered(page).nth(1)
-  await expect.poll(() => cards.getByRole('listitem').count(), PATIENT).toBe(5)
+  await expect.poll(() => cards.getByRole('listitem').count()).toBe(5)
   await button(page, '展开更多（2）').waitFor()
   const show = (name: string) => cards.getByRole('button', { name }).click()
 
@@ -217,11 +221,11 @@ chatJourney('previews each kind of delivery, and lets none of them act', async (
   await sidebar(page).getByRole('alert').getByText('JSON').waitFor()
   await show('网页.html')
   await page.frameLocator('iframe[title="网页.html"]').getByRole('link', { name: '更多' }).click({ noWaitAfter: true })
-  await expect.poll(opened, PATIENT).toContain(`${url}/more`)
+  await expect.poll(opened).toContain(`${url}/more`)
   await show('订单.xlsx')
   await sidebar(page).getByText('该类型文件暂不支持内嵌预览').waitFor()
   await button(page, '本地打开').click()
-  await expect.poll(opened, PATIENT).toContain('.xlsx')
+  await expect.poll(opened).toContain('.xlsx')
   await button(page, '关闭 订单.xlsx').click()
   await page.getByRole('tab', { name: '网页.html', selected: true }).waitFor()
   expect(requests).toEqual([])

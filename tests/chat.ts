@@ -6,18 +6,14 @@ import { Machine } from './program'
 export const PHONE = '13800138000'
 
 /** A newcomer with the partner that comes with the account. */
-export const chatJourney = (name: string, walk: (page: Page, machine: Machine) => Promise<void>, timeout = 120_000) =>
-  it(
-    name,
-    async () => {
-      await build()
-      const machine = await Machine.create()
-      const page = await signIn(machine)
-      await openPartner(page)
-      await walk(page, machine)
-    },
-    timeout,
-  )
+export const chatJourney = (name: string, walk: (page: Page, machine: Machine) => Promise<void>) =>
+  it(name, async () => {
+    await build()
+    const machine = await Machine.create()
+    const page = await signIn(machine)
+    await openPartner(page)
+    await walk(page, machine)
+  })
 
 export async function signIn(machine: Machine): Promise<Page> {
   const page = await machine.open()
@@ -58,6 +54,19 @@ export async function answered(page: Page, text: string | RegExp) {
   await button(page, '发送').waitFor()
   await page.locator('[aria-busy] > .markdown-content').first().waitFor({ state: 'detached' })
 }
+
+/** The model answers nothing until the returned function is called, so a turn lasts as long as the journey needs it. */
+export const holdModel = (machine: Machine) => machine.cloud.switches.hold('/messages')
+
+/** Asks for an answer that outlasts any journey, and waits for its beginning. */
+export async function beginEndlessAnswer(page: Page, machine: Machine) {
+  machine.cloud.switches.playModel('一直说', [{ text: '从前有一座**山**，山里有一条小路。'.repeat(1_000), pace: 120 }])
+  await say(page, '一直说')
+  await conversation(page).getByText('从前有一座山').waitFor()
+}
+
+/** All that the conversation shows but its times: that of an answer is its beginning at first, and its end later on. */
+export const readWithoutTimes = async (page: Page) => (await conversation(page).innerText()).replace(/\d\d:\d\d/g, '')
 
 /** The one above the conversation; another stands beside the composer. */
 export const newConversation = (page: Page) => button(page, '开始新任务').first()

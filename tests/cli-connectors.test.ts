@@ -14,8 +14,6 @@ import { answered, button, openPartner, openPartnerCode, PHONE, say, signIn } fr
 import { DirectChat, processesOf } from './direct-chat'
 import { Machine } from './program'
 
-const PATIENCE = { timeout: 60_000 }
-
 async function createMachine(): Promise<Machine> {
   await build()
   return Machine.create()
@@ -48,13 +46,13 @@ it('works on while the programs cannot be installed, and says why when asked', a
   let page = await signIn(machine)
   await openPartner(page)
   await DirectChat.withModel(page, machine, model.url)
-  await expect.poll(() => requests, PATIENCE).toBeGreaterThan(0)
+  await expect.poll(() => requests).toBeGreaterThan(0)
   await say(page, '在吗')
   await answered(page, '好的。')
   expect(model.requests.find(({ toolNames }) => toolNames.length > 0)?.lastText).toContain('"not-installed"')
   expect(installers()).not.toEqual([])
   await machine.quit()
-  await expect.poll(installers, PATIENCE).toEqual([])
+  await expect.poll(installers).toEqual([])
 
   requests = 0
   isRefusing = true
@@ -66,9 +64,9 @@ it('works on while the programs cannot be installed, and says why when asked', a
   const row = await feishuRow(page)
   expect(requests).toBe(0)
   await row.getByRole('button', { name: '去授权' }).click()
-  await page.getByText('飞书连接程序安装失败，请检查网络后重试（E503）').first().waitFor(PATIENCE)
+  await page.getByText('飞书连接程序安装失败，请检查网络后重试（E503）').first().waitFor()
   expect(await (await feishuRow(page)).getByRole('button', { name: '去授权' }).isEnabled()).toBe(true)
-}, 180_000)
+})
 
 it('signs in to Feishu once for two partners', async () => {
   const machine = await createMachine()
@@ -82,7 +80,7 @@ it('signs in to Feishu once for two partners', async () => {
   await button(page, '开始任务').waitFor()
   machine.cloud.switches.addPartners(PHONE, 1)
   await page.reload()
-  await button(page, '开始任务').nth(1).waitFor(PATIENCE)
+  await button(page, '开始任务').nth(1).waitFor()
   const list = page.url()
 
   const codes: string[] = []
@@ -91,16 +89,16 @@ it('signs in to Feishu once for two partners', async () => {
     await openPartner(page, place)
     codes.push(openPartnerCode(page))
     await (await feishuRow(page)).getByRole('button', { name: action }).click()
-    await page.getByText('飞书已连接').last().waitFor(PATIENCE)
+    await page.getByText('飞书已连接').last().waitFor()
   }
   expect(readFileSync(opened, 'utf8')).toBe('https://accounts.feishu.cn/device?code=one-time\n')
   expect(vendors.commands.filter(command => command.includes('auth login'))).toHaveLength(1)
   const api = apiOf<AiApi>(page, 'aiApi')
   const states = () => Promise.all(codes.map(async code => (await api.listConnectors(code))[1]?.status))
-  await expect.poll(states, PATIENCE).toEqual(['connected', 'connected'])
+  await expect.poll(states).toEqual(['connected', 'connected'])
 
   await say(page, '运行命令：command -v lark-cli')
   await answered(page, 'node_modules/.bin/lark-cli')
   await (await feishuRow(page)).getByRole('switch').click()
-  await expect.poll(states, PATIENCE).toEqual(['connected', 'ready'])
-}, 180_000)
+  await expect.poll(states).toEqual(['connected', 'ready'])
+})

@@ -19,7 +19,7 @@ workbenchJourney('a delivered file opens in the view of its kind', 'artifacts', 
   expect(await copiedText(page)).toMatch(/^# 第三季度回顾/)
   await page.keyboard.press('Escape')
   await preview.waitFor({ state: 'detached' })
-  expect(await card(page, '打开 第三季度回顾.md').evaluate(opener => opener.matches(':focus'))).toBe(true)
+  await expect.poll(() => card(page, '打开 第三季度回顾.md').evaluate(opener => opener.matches(':focus'))).toBe(true)
 
   await card(page, '打开 残缺.json').click()
   await preview.getByRole('alert').getByText('JSON').waitFor()

@@ -73,7 +73,7 @@ chatJourney('delivers a note and pictures, and keeps them all', async (firstPage
     page = await machine.open()
     await openPartner(page)
     await say(page, '画一张图')
-    await expect.poll(() => deliveries(page), { timeout: 20_000 }).toHaveLength(count)
+    await expect.poll(() => deliveries(page)).toHaveLength(count)
     await answered(page, answer)
   }
   expect(await inUserFolders(machine, '.png')).toHaveLength(12)

@@ -17,14 +17,12 @@ import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
 import { endProcessesIn } from './processes'
 
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 })
 vi.stubEnv('KORVANE_HEADLESS', '1')
 await build({ only: ['node', 'picker'] })
 const BUILT = resolve(import.meta.dirname, '../dist/extensions')
 const root = mkdtempSync(join(tmpdir(), 'korvane-designer-'))
 const site = await startSmallSite()
 const cloud = await startCloud({ port: 0, dataFolder: join(root, 'cloud') })
-const soon = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 20_000 })
 
 afterAll(async () => {
   site.close()
@@ -62,7 +60,7 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     )
   }
   const next = (type: string) =>
-    soon(() => {
+    vi.waitFor(() => {
       const position = heard.findIndex(notice => notice.type === type)
       return position < 0 ? expect.fail(`No ${type}`) : (heard.splice(position, 1)[0] as FlowchartElementMessage)
     })
@@ -70,7 +68,7 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
   const said = () => page().locator('#said').textContent()
   const open = async (links: string) => {
     trial(1, OptionType.OPEN_PAGE, { links })
-    await soon(() => expect([page().url(), engine.state?.ownNavigations]).toEqual([links, 0]))
+    await vi.waitFor(() => expect([page().url(), engine.state?.ownNavigations]).toEqual([links, 0]))
   }
 
   afterAll(async () => {
@@ -115,7 +113,7 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
       ['return nothing()', '脚本运行出错'],
     ]) {
       trial(0, OptionType.CONDITION_BRANCH, { class: 7, code }, { loopType: 1, xpath: '//article' })
-      await soon(async () => expect(await page().getByRole('status').textContent()).toBe(verdict))
+      await vi.waitFor(async () => expect(await page().getByRole('status').textContent()).toBe(verdict))
     }
   })
 
@@ -128,10 +126,10 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
       xpath: '//input[@id="box"]',
       lastAction: 'multiCollectWithPatternWithLoop',
     })
-    await soon(async () => expect(await said()).toBe('回车新'))
+    await vi.waitFor(async () => expect(await said()).toBe('回车新'))
 
     trial(1, OptionType.CLICK_ELEMENT, { xpath: '//*[@id="ask"]', alertHandleType: 1 })
-    await soon(async () => expect(await said()).toBe('true'))
+    await vi.waitFor(async () => expect(await said()).toBe('true'))
 
     const frame = page().frameLocator('iframe')
     await frame.locator('#inner').click()
@@ -146,7 +144,7 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     expect(page().url()).toBe(`${site.url}/list`)
     await choose('循环点击下一页')
     await next('loopClickNextPage')
-    await soon(() => expect(page().url()).toContain('page=2'))
+    await vi.waitFor(() => expect(page().url()).toContain('page=2'))
   })
 
   it('records the addresses that the user types, not those of trial runs', async () => {

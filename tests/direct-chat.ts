@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
 import type { ai } from '../common/ipc/channels/ai'
 import type { Args, Reply } from '../common/ipc/contract'
 import type { SessionEvent } from '../common/sessions/session-events'
@@ -65,6 +66,10 @@ export class DirectChat {
     })
   }
 }
+
+/** The children of a killed program take a moment to end, and may remove files meanwhile. */
+export const untilNothingWrites = (machine: Machine) =>
+  expect.poll(() => processesOf(machine).filter(command => command.startsWith(process.execPath))).toEqual([])
 
 /** The command lines of the processes whose environment names this machine's folder. */
 export const processesOf = ({ folder }: Machine): string[] =>

@@ -12,7 +12,7 @@ import { build } from '../scripts/build.mjs'
 const script = resolve(import.meta.dirname, '..', DOCUMENT_WORKER_FILE)
 const made = (name: string) => join(import.meta.dirname, 'documents', name)
 const bed = new ToolTestBed({ env: { [DOCUMENT_WORKER_ENV]: script } })
-beforeAll(() => build({ only: ['node'] }), 120_000)
+beforeAll(() => build({ only: ['node'] }))
 afterAll(() => bed.dispose())
 
 function write(name: string, content: string | Uint8Array): string {
@@ -31,12 +31,12 @@ it.each([
   ['slides.pptx', ['# slides.pptx\n\n## Slide 2\n\n- 发布计划\n\n## Slide 10\n\n- 谢谢观看\n']],
   ['chromium.pdf', ['Replace the filter every month.\n设备维护手册\n\nSecond page']],
   ['no-fonts.pdf', ['合同金额一百万元']],
-])('finds the words of %s', { timeout: 60_000 }, async (name, words) => {
+])('finds the words of %s', async (name, words) => {
   const text = await extractDocumentInChildProcess(made(name), { script })
   for (const word of words) expect(text).toContain(word)
 })
 
-it('lets the model page through a document, and wraps a long paragraph', { timeout: 60_000 }, async () => {
+it('lets the model page through a document, and wraps a long paragraph', async () => {
   const page = await bed.run(readTool, { file_path: made('python.docx'), offset: 9, limit: 1 })
   expect(page).toBe(`    9\t${'长'.repeat(2_000)}\n\n[The file has 10 lines. Go on with offset 10.]`)
   expect(await bed.run(readTool, { file_path: made('python.docx'), offset: 10 })).toMatch(/\t长{500}段落结束$/)
@@ -70,7 +70,7 @@ it.each<[string, () => Uint8Array, RegExp]>([
   ['cut.pptx', () => readFileSync(made('slides.pptx')).subarray(0, 40_000), DAMAGED],
   ['cut.pdf', () => readFileSync(made('chromium.pdf')).subarray(0, 9_000), DAMAGED],
   ['scan.pdf', () => pdfOf(['0 0 9 9 re f']), /^\[failed\] .* holds no text/],
-])('comes to an end with %s', { timeout: 90_000 }, async (name, make, answer) => {
+])('comes to an end with %s', async (name, make, answer) => {
   expect(await bed.run(readTool, { file_path: write(name, make()) })).toMatch(answer)
 })
 
@@ -78,7 +78,7 @@ it.each([
   ['setInterval(() => {}, 1_000)', 100, 'Excel 本地解析子进程超时'],
   ['console.error("boom", process.env.HOME); process.exitCode = 1', 60_000, '（退出码 1）：boom undefined'],
   ['console.log("x".repeat(5e6))', 60_000, '请拆分表格'],
-])('says what became of a worker that does %s', { timeout: 60_000 }, async (source, timeoutMs, message) => {
+])('says what became of a worker that does %s', async (source, timeoutMs, message) => {
   const options = { script: write('worker.cjs', source), timeoutMs }
   await expect(extractDocumentInChildProcess('a.xlsx', options)).rejects.toThrow(message)
 })

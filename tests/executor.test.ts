@@ -14,8 +14,8 @@ import { type FlowStep, layOut } from '../platform/cloud/seeds/apps/flow'
 import { extract, type FlowOptions, field, runFlow, startFlow, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
+import { endProcessesIn } from './processes'
 
-vi.setConfig({ testTimeout: 60_000 })
 await build({ only: ['node'] })
 const site = await startSmallSite()
 const folder = mkdtempSync(join(tmpdir(), 'korvane-executor-'))
@@ -25,6 +25,7 @@ afterAll(async () => {
   const chrome = await findChrome(profile, 0)
   if (chrome) await endChrome(chrome)
   site.close()
+  endProcessesIn(folder)
   rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
 })
 
@@ -371,10 +372,7 @@ it("leaves another profile's Chrome on its port alone", async () => {
 it('ends Python and Chrome and keeps its rows when the program is gone', async () => {
   const endless = custom(5, 'import os\nprint("pid", os.getpid())\nwhile True: pass')
   const run = await startFlow(folder, [say('一行'), endless], { file: { is_close_chrome: 1 } })
-  const pid = await vi.waitFor(
-    () => Number(/pid (\d+)/.exec(JSON.stringify(run.statuses))?.[1] ?? expect.fail()),
-    30_000,
-  )
+  const pid = await vi.waitFor(() => Number(/pid (\d+)/.exec(JSON.stringify(run.statuses))?.[1] ?? expect.fail()))
   for (const socket of run.server.clients) socket.terminate()
   expect(await run.exitCode).toBe(1)
   expect(run.receipt()).toMatchObject({ status: 'failed', outputs: { count: 1 } })

@@ -1,17 +1,29 @@
 import { expect } from 'vitest'
-import { answered, button, chatJourney, composer, conversation, newConversation, openList, say } from './chat'
+import {
+  answered,
+  button,
+  chatJourney,
+  composer,
+  conversation,
+  holdModel,
+  newConversation,
+  openList,
+  say,
+} from './chat'
 import { CONVERSATION_GONE } from './page-errors'
 
 chatJourney('talks with a partner for the first time', async (page, machine) => {
   await page.getByRole('heading', { name: 'Hola，有什么可以帮助您的吗?' }).waitFor()
   // Whoever opens a partner can write at once.
+  const release = holdModel(machine)
   await page.keyboard.type('看看排版')
   await page.keyboard.press('Enter')
   await conversation(page).getByText('看看排版', { exact: true }).waitFor()
   await page.keyboard.type('再说一遍')
   await button(page, '停止生成').waitFor()
+  release()
   await answered(page, '这是一份排版示例')
-  expect(await conversation(page).getByRole('table').count()).toBe(1)
+  await expect.poll(() => conversation(page).getByRole('table').count()).toBe(1)
   expect(await composer(page).textContent()).toBe('再说一遍')
 
   await page.keyboard.press('Enter')

@@ -14,8 +14,6 @@ import { button, signIn } from './chat'
 import { card, choose, chooseFromMenu, panel, visitEditor } from './flow-editor'
 import { Machine } from './program'
 
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 })
-const PATIENTLY = { timeout: 30_000 }
 const site = await startSmallSite()
 let machine: Machine
 let page: Page
@@ -33,7 +31,6 @@ const runningChrome = () =>
 
 async function start() {
   page = await signIn(machine)
-  page.setDefaultTimeout(PATIENTLY.timeout)
   await home()
   desk = new AppDesk(page, machine.cloud.url, machine.userData)
 }
@@ -69,7 +66,7 @@ const tabAt = (address: string) =>
     if (!tab) await browser.close()
     await tab?.waitForLoadState()
     return tab ?? expect.fail(`No tab shows ${address}`)
-  }, PATIENTLY)
+  })
 
 beforeAll(async () => {
   await build()
@@ -106,9 +103,14 @@ it('builds an app by picking in Chrome, runs it, and opens it again as it was', 
   await chooseFromMenu(card(page, '循环采集数据'), '标记节点')
   await (await tabAt(list)).locator('.frame').first().waitFor()
 
-  await save(() => field('应用名称').fill('货单'))
+  await save(async () => {
+    await field('应用名称').fill('货单')
+    await button(page, '按流程填写').click()
+    const manifestText = await field('应用清单 JSON').inputValue()
+    expect(await desk.invoke('app-manifest:validate', { manifestText })).toMatchObject({ runtimeCallable: true })
+  })
   const appCode = await codeOf('货单')
-  await vi.waitFor(async () => expect(await runningChrome()).toBeFalsy(), PATIENTLY)
+  await vi.waitFor(async () => expect(await runningChrome()).toBeFalsy())
   await desk.bind(partner, [appCode])
   await home()
   const run = async () =>
@@ -153,7 +155,7 @@ it("keeps a picked password from the cloud, and lets a run click in the editor's
   await tab.locator('#box').click()
   await tab.getByPlaceholder('要输入的文字').fill(secret)
   await tab.getByRole('menuitem', { name: '输入文字', exact: true }).click()
-  await expect.poll(() => tab.locator('#box').inputValue(), PATIENTLY).toBe(secret)
+  await expect.poll(() => tab.locator('#box').inputValue()).toBe(secret)
   expect((await desk.ended(await desk.start(partner, clicker)))?.receipt?.outputs.标题).toEqual(['详情2'])
 
   await save(() => field('应用名称').fill('登录'))
@@ -208,7 +210,7 @@ it('offers a sealed draft after the login has expired', async () => {
   await card(page, '输入文字').click()
   await field('输入内容').fill(secret)
   const stored = () => page.evaluate<string>('JSON.stringify(localStorage)')
-  await vi.waitFor(async () => expect(await stored()).toContain('flowDraft'), PATIENTLY)
+  await vi.waitFor(async () => expect(await stored()).toContain('flowDraft'))
   expect(await stored()).not.toContain(secret)
 
   await machine.quit()
@@ -217,9 +219,9 @@ it('offers a sealed draft after the login has expired', async () => {
   await visitEditor(page)
   await button(page, '恢复').click()
   await card(page, '输入文字').click()
-  expect(await field('输入内容').inputValue()).toBe(secret)
+  await expect.poll(() => field('输入内容').inputValue()).toBe(secret)
   await button(page, '返回').click()
   await button(page, '放弃修改').click()
   await home()
-  expect(await stored()).not.toContain('flowDraft')
+  await expect.poll(stored).not.toContain('flowDraft')
 })

@@ -11,7 +11,6 @@ import { HELD_BACK_IN_FRAME } from './page-errors'
 const fence = (language: string, content: object) => `\`\`\`${language}\n${JSON.stringify(content)}\n\`\`\``
 
 chatJourney('no answer calls a server or stops the page, also after a restart', async (page, machine) => {
-  page.setDefaultTimeout(30_000)
   let calls = 0
   const listener = createServer(socket => {
     calls += 1
@@ -42,9 +41,7 @@ chatJourney('no answer calls a server or stops the page, also after a restart', 
   }
   const allStands = async (shown: Page) => {
     await shown.frameLocator('iframe').getByText('预览').waitFor({ state: 'attached' })
-    await expect
-      .poll(() => conversation(shown).locator('strong').allTextContents(), { timeout: 30_000 })
-      .toEqual(['回答0', '回答1'])
+    await expect.poll(() => conversation(shown).locator('strong').allTextContents()).toEqual(['回答0', '回答1'])
     await openList(shown)
     expect(calls).toBe(0)
   }
@@ -98,7 +95,7 @@ chatJourney('a turn shows what was said and done, and its relative links lead to
   await answered(page, '写好了')
   await steps.getByRole('cell', { name: '1,234,567,890,123,456,789' }).waitFor()
   await steps.getByRole('cell', { name: '$19.90' }).waitFor()
-  await steps.locator('pre [style^="color"]', { hasText: '7' }).waitFor({ timeout: 30_000 })
+  await steps.locator('pre [style^="color"]', { hasText: '7' }).waitFor()
   await page.getByText(/上下文 \d+%/).waitFor()
   await steps.getByRole('link', { name: '丢失' }).click()
   await page.getByText(/找不到文件：.*Korvane.*gone\.md/).waitFor()

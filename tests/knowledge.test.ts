@@ -12,10 +12,10 @@ import {
 import { build } from '../scripts/build.mjs'
 import { apiOf } from './bridge'
 import { answered, button, chatJourney, openPartner, say, signIn } from './chat'
+import { untilNothingWrites } from './direct-chat'
 import { connectOwnModel } from './own-model'
 import { Machine } from './program'
 
-const PATIENT = { timeout: 60_000 }
 const made = (name: string) => readFileSync(join(import.meta.dirname, 'documents', name))
 
 /** A script takes the place of the file chooser, and picks what the test has put down. */
@@ -119,6 +119,7 @@ it('a partner finds what was imported, also after a crash and in a copy of its d
     const pages = (word: string) => pdfOf(Array(3_000).fill(`BT /F1 9 Tf 50 800 Td (${word}) Tj ET`))
     await desk.importFiles({ 'one.pdf': pages('one'), 'two.pdf': pages('two') }, { background: true })
     await machine.quit('SIGKILL')
+    await untilNothingWrites(machine)
     const copy = join(machine.folder, 'elsewhere')
     cpSync(machine.userData, copy, { recursive: true, filter: path => path !== join(machine.userData, 'chromium') })
     rmSync(join(machine.userData, 'content'), { recursive: true })
@@ -126,7 +127,7 @@ it('a partner finds what was imported, also after a crash and in a copy of its d
 
     desk = await openDesk(await machine.open(), machine)
     const states = async () => (await desk.sources()).map(({ extractionStatus }) => extractionStatus)
-    await expect.poll(states, PATIENT).not.toContain('processing')
+    await expect.poll(states).not.toContain('processing')
     expect((await desk.sources()).find(({ title }) => title === 'two')?.extractionReason).toContain('导入被中断')
     expect(await desk.ask('查知识库：卷末的话 文档', { explores: true })).toContain('《长篇》')
     await machine.quit()
@@ -134,7 +135,7 @@ it('a partner finds what was imported, also after a crash and in a copy of its d
   } finally {
     await machine.remove()
   }
-}, 300_000)
+})
 
 chatJourney('a model files documents of its workspace, and no others', async (page, machine) => {
   // Beside the conversations, the program asks for titles and for things to remember.

@@ -10,8 +10,6 @@ import { AppDesk } from './app-desk'
 import { answered, button, chatJourney, conversation, PHONE, say } from './chat'
 import type { Machine } from './program'
 
-const SOON = { timeout: 30_000 }
-
 const visit = (page: Page, entry: string) => press(page.getByRole('navigation').first(), entry)
 const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
 const press = (place: Locator, name: string) => place.getByRole('button', { name, exact: true }).click()
@@ -50,7 +48,7 @@ chatJourney('hires one complete partner, however often the hire breaks off', asy
   await press(hire, '取消')
   await press(card(page, '电商运营助理'), '召唤')
   await press(hire, '重新召唤')
-  await page.waitForURL(/\/manage/, SOON)
+  await page.waitForURL(/\/manage/)
 
   const listed = await desk.askCloud<{ data: { wkpCode: string; wkpName: string }[] }>('/dh/instance/list', {
     pageNo: 1,
@@ -68,75 +66,71 @@ chatJourney('hires one complete partner, however often the hire breaks off', asy
   await answered(page, '我的角色设定是这样开头的')
 })
 
-chatJourney(
-  'gets an app, schedules it, and finds its run in the log',
-  async (page, machine) => {
-    const desk = deskOf(page, machine)
-    const tasks = async (): Promise<ScheduledTask[]> => (await desk.invoke('scheduled-task:list')).data
-    await visit(page, '能力中心')
-    await page.getByRole('tab', { name: '应用商店' }).click()
-    await press(card(page, '商品价格采集'), '商品价格采集')
-    await press(dialog(page, '应用详情'), '获取')
-    await press(dialog(page, '应用详情'), 'Close')
-    await card(page, '商品价格采集').getByText('已获取').waitFor()
+chatJourney('gets an app, schedules it, and finds its run in the log', async (page, machine) => {
+  const desk = deskOf(page, machine)
+  const tasks = async (): Promise<ScheduledTask[]> => (await desk.invoke('scheduled-task:list')).data
+  await visit(page, '能力中心')
+  await page.getByRole('tab', { name: '应用商店' }).click()
+  await press(card(page, '商品价格采集'), '商品价格采集')
+  await press(dialog(page, '应用详情'), '获取')
+  await press(dialog(page, '应用详情'), 'Close')
+  await card(page, '商品价格采集').getByText('已获取').waitFor()
 
-    await visit(page, '我的应用')
-    await press(card(page, '商品价格采集'), '赋能')
-    await button(page, '确定添加').click()
-    await card(page, '商品价格采集').getByText('1 个').waitFor()
+  await visit(page, '我的应用')
+  await press(card(page, '商品价格采集'), '赋能')
+  await button(page, '确定添加').click()
+  await card(page, '商品价格采集').getByText('1 个').waitFor()
 
-    await visit(page, '定时任务')
-    await button(page, '创建定时任务').click()
-    await page.getByRole('textbox', { name: '任务名称' }).fill('查价格')
-    await choose(page, '执行数字伙伴', '我的数字伙伴')
-    await page.getByText('应用调用绑定的自动化应用').click()
-    await choose(page, '选择应用', '商品价格采集')
-    await button(page, '配置参数').click()
-    const address = `${machine.cloud.url}/practice/shop?mine`
-    await page.getByRole('textbox', { name: '商品列表网址' }).fill(address)
-    await button(page, '保存参数').click()
-    await page.getByRole('tab', { name: '高级' }).click()
-    await page.getByRole('textbox', { name: 'Cron 表达式' }).fill('* * * * *')
-    await button(page, '保存任务').click()
-    await card(page, '查价格').waitFor()
+  await visit(page, '定时任务')
+  await button(page, '创建定时任务').click()
+  await page.getByRole('textbox', { name: '任务名称' }).fill('查价格')
+  await choose(page, '执行数字伙伴', '我的数字伙伴')
+  await page.getByText('应用调用绑定的自动化应用').click()
+  await choose(page, '选择应用', '商品价格采集')
+  await button(page, '配置参数').click()
+  const address = `${machine.cloud.url}/practice/shop?mine`
+  await page.getByRole('textbox', { name: '商品列表网址' }).fill(address)
+  await button(page, '保存参数').click()
+  await page.getByRole('tab', { name: '高级' }).click()
+  await page.getByRole('textbox', { name: 'Cron 表达式' }).fill('* * * * *')
+  await button(page, '保存任务').click()
+  await card(page, '查价格').waitFor()
 
-    await machine.restartCloud(async () => {
-      await press(card(page, '查价格'), '查价格')
-      await button(page, '修改参数').click()
-      await button(page, '保存参数').click()
-      await button(page, '保存任务').click()
-      await page.getByText('已更新').waitFor()
-    })
-    expect((await tasks())[0]?.paramsJson).toContain(address)
-
-    await card(page, '查价格').getByRole('switch', { name: '启用任务' }).click()
-    const runs = async () => (await desk.invoke('runlog-operation', { type: 'list' })).data
-    await expect.poll(runs, { timeout: 120_000 }).toMatchObject([{ status: 2 }])
-    await card(page, '查价格').getByRole('switch', { name: '禁用任务' }).click()
-    await visit(page, '运行日志')
-    const run = page.getByRole('row').filter({ hasText: '定时触发' }).last()
-    await press(run, '查看日志详情')
-    await dialog(page, /日志详情/)
-      .getByText('共 6 行数据')
-      .waitFor()
-    await press(dialog(page, /日志详情/), 'Close')
-    rmSync((await runs()).at(-1).path)
-    await press(run, '查看日志详情')
-    await page.getByText('日志文件不存在').waitFor()
-    await press(dialog(page, /日志详情/), 'Close')
-
-    await visit(page, '我的应用')
-    await pickFromMenu(page, card(page, '商品价格采集'), '应用设置', '删除应用')
-    await press(page.getByRole('alertdialog'), '删除')
-    await page.getByText('暂无应用').waitFor()
-    const schema = () => desk.invoke('app-schema-operation', { type: 'get', data: { appCode: 'shop-prices' } })
-    await expect.poll(schema, SOON).toMatchObject({ success: false })
-    await visit(page, '定时任务')
+  await machine.restartCloud(async () => {
     await press(card(page, '查价格'), '查价格')
-    await page.getByText('原应用已被移除').waitFor()
-  },
-  240_000,
-)
+    await button(page, '修改参数').click()
+    await button(page, '保存参数').click()
+    await button(page, '保存任务').click()
+    await page.getByText('已更新').waitFor()
+  })
+  expect((await tasks())[0]?.paramsJson).toContain(address)
+
+  await card(page, '查价格').getByRole('switch', { name: '启用任务' }).click()
+  const runs = async () => (await desk.invoke('runlog-operation', { type: 'list' })).data
+  await expect.poll(runs).toMatchObject([{ status: 2 }])
+  await card(page, '查价格').getByRole('switch', { name: '禁用任务' }).click()
+  await visit(page, '运行日志')
+  const run = page.getByRole('row').filter({ hasText: '定时触发' }).last()
+  await press(run, '查看日志详情')
+  await dialog(page, /日志详情/)
+    .getByText('共 6 行数据')
+    .waitFor()
+  await press(dialog(page, /日志详情/), 'Close')
+  rmSync((await runs()).at(-1).path)
+  await press(run, '查看日志详情')
+  await page.getByText('日志文件不存在').waitFor()
+  await press(dialog(page, /日志详情/), 'Close')
+
+  await visit(page, '我的应用')
+  await pickFromMenu(page, card(page, '商品价格采集'), '应用设置', '删除应用')
+  await press(page.getByRole('alertdialog'), '删除')
+  await page.getByText('暂无应用').waitFor()
+  const schema = () => desk.invoke('app-schema-operation', { type: 'get', data: { appCode: 'shop-prices' } })
+  await expect.poll(schema).toMatchObject({ success: false })
+  await visit(page, '定时任务')
+  await press(card(page, '查价格'), '查价格')
+  await page.getByText('原应用已被移除').waitFor()
+})
 
 chatJourney('saves a schedule unchanged, and switches one on the last page in place', async (page, machine) => {
   const desk = deskOf(page, machine)
@@ -153,7 +147,7 @@ chatJourney('saves a schedule unchanged, and switches one on the last page in pl
     .poll(async () => {
       await page.getByRole('article').last().scrollIntoViewIfNeeded()
       return page.getByRole('article').count()
-    }, SOON)
+    })
     .toBe(130)
   const last = page.getByRole('article').last()
   await last.scrollIntoViewIfNeeded()
@@ -207,7 +201,7 @@ chatJourney(
     await scrollToEnd()
     for (const name of ['My Skill', '表格合并', 'changed']) await press(card(page, name), '安装到数字伙伴')
     await page.getByText('SHA-256 不匹配').waitFor()
-    await expect.poll(() => button(page, '正在安装…').count(), SOON).toBe(0)
+    await expect.poll(() => button(page, '正在安装…').count()).toBe(0)
     await openMarket('应用商店')
     await openMarket('技能市场')
     await scrollToEnd()

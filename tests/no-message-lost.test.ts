@@ -13,7 +13,6 @@ import { CONVERSATION_GONE } from './page-errors'
 
 const SEED = Number(process.env.KORVANE_JOURNEY_SEED ?? 23)
 const STEPS = 60
-const PATIENCE = { timeout: 40_000, interval: 100 }
 
 function seededRandom(seed: number): (below: number) => number {
   let state = seed
@@ -43,86 +42,85 @@ const REPLIES: Record<string, ScriptedReply> = {
   SERVE: bash('sleep 7200', { run_in_background: true }),
 }
 
-chatJourney(
-  'loses no message in a random mix of sends, stops, deletions, quits and kills',
-  async (page, machine) => {
-    machine.allowErrors(CONVERSATION_GONE)
-    const random = seededRandom(SEED)
-    const kinds = Object.keys(REPLIES)
-    const model = await startModel(({ lastText, toolResults }) => {
-      const kind = toolResults.length === 0 && kinds.find(word => lastText.includes(`#${word}`))
-      return (kind && REPLIES[kind]) || 'Done.'
+chatJourney('loses no message in a random mix of sends, stops, deletions, quits and kills', async (page, machine) => {
+  machine.allowErrors(CONVERSATION_GONE)
+  const random = seededRandom(SEED)
+  const kinds = Object.keys(REPLIES)
+  const model = await startModel(({ lastText, toolResults }) => {
+    const kind = toolResults.length === 0 && kinds.find(word => lastText.includes(`#${word}`))
+    return (kind && REPLIES[kind]) || 'Done.'
+  })
+  const chat = await DirectChat.withModel(page, machine, model.url)
+  const begin = async () => {
+    const { id } = await chat.ask('createLocalProductTaskSession', { wkpCode: chat.wkpCode, permissionMode: 'ask' })
+    return { id, owed: new Set<string>() }
+  }
+  const allow = async (id: string) => {
+    for (const { requestId } of await chat.ask('getPendingPermissions', id)) {
+      await chat.ask('respondToPermission', id, requestId, true, false)
+    }
+  }
+  const conversations = [await begin(), await begin(), await begin()]
+  const sent: string[] = []
+
+  for (let step = 1; step <= STEPS; step++) {
+    const place = random(conversations.length)
+    const { id, owed } = conversations[place] ?? expect.fail('No conversation is there.')
+    const choice = random(20)
+    if (step % 15 === 0) await chat.restart(step % 30 === 0 ? 'SIGKILL' : 'SIGTERM')
+    else if (choice < 13) {
+      // The last words need other tools than a running turn has, so they cut that off.
+      const text = `#${kinds[random(kinds.length)]} no. ${step};${choice < 3 ? ' 把当前会话标记为完成' : ''}`
+      await chat.send(id, text)
+      owed.add(text)
+      sent.push(text)
+    } else if (choice < 16) await allow(id)
+    else if (choice < 19) {
+      await chat.ask('cancelProcessing', id)
+      const givenBack = (await chat.heard()).flatMap(
+        event => (event.type === 'interrupted' && event.queuedMessages) || [],
+      )
+      for (const text of givenBack) owed.delete(text)
+    } else {
+      await chat.ask('deleteSession', id)
+      conversations[place] = await begin()
+    }
+    // Not a wait for anything: the next step meets the turn at another point.
+    await pause(random(250))
+  }
+
+  // Up to a dozen messages of each still wait, each for a turn of its own. Opened, all work theirs off side by side.
+  for (const { id } of conversations) await chat.ask('getSession', id)
+  for (const { id, owed } of conversations) {
+    await vi.waitFor(async () => {
+      for (const each of conversations) await allow(each.id)
+      const shown = await chat.ask('getSession', id)
+      const stored = await chat.ask('getStoredSession', id)
+      expect(stored?.messages.filter(({ isQueued }) => isQueued)).toEqual([])
+      expect(shown?.isProcessing).toBe(false)
+      expect(stored?.messages.map(({ content }) => content)).toEqual(shown?.messages.map(({ content }) => content))
+      expect(shown?.messages.flatMap(({ role, content }) => (role === 'user' ? content : []))).toEqual([...owed])
     })
-    const chat = await DirectChat.withModel(page, machine, model.url)
-    const begin = async () => {
-      const { id } = await chat.ask('createLocalProductTaskSession', { wkpCode: chat.wkpCode, permissionMode: 'ask' })
-      return { id, owed: new Set<string>() }
-    }
-    const allow = async (id: string) => {
-      for (const { requestId } of await chat.ask('getPendingPermissions', id)) {
-        await chat.ask('respondToPermission', id, requestId, true, false)
-      }
-    }
-    const conversations = [await begin(), await begin(), await begin()]
-    const sent: string[] = []
-
-    for (let step = 1; step <= STEPS; step++) {
-      const place = random(conversations.length)
-      const { id, owed } = conversations[place] ?? expect.fail('No conversation is there.')
-      const choice = random(20)
-      if (step % 15 === 0) await chat.restart(step % 30 === 0 ? 'SIGKILL' : 'SIGTERM')
-      else if (choice < 13) {
-        // The last words need other tools than a running turn has, so they cut that off.
-        const text = `#${kinds[random(kinds.length)]} no. ${step};${choice < 3 ? ' 把当前会话标记为完成' : ''}`
-        await chat.send(id, text)
-        owed.add(text)
-        sent.push(text)
-      } else if (choice < 16) await allow(id)
-      else if (choice < 19) {
-        await chat.ask('cancelProcessing', id)
-        const givenBack = (await chat.heard()).flatMap(
-          event => (event.type === 'interrupted' && event.queuedMessages) || [],
-        )
-        for (const text of givenBack) owed.delete(text)
-      } else {
-        await chat.ask('deleteSession', id)
-        conversations[place] = await begin()
-      }
-      // Not a wait for anything: the next step meets the turn at another point.
-      await pause(random(250))
-    }
-
-    for (const { id, owed } of conversations) {
-      await vi.waitFor(async () => {
-        await allow(id)
-        const shown = await chat.ask('getSession', id)
-        const stored = await chat.ask('getStoredSession', id)
-        expect(shown?.isProcessing || stored?.messages.some(({ isQueued }) => isQueued)).toBe(false)
-        expect(stored?.messages.map(({ content }) => content)).toEqual(shown?.messages.map(({ content }) => content))
-        expect(shown?.messages.flatMap(({ role, content }) => (role === 'user' ? content : []))).toEqual([...owed])
-      }, PATIENCE)
-      // A turn that was stopped just before its request has left its message to the next one.
-      // Its end is not waited for: such a message may lead to a question.
-      await chat.send(id, `The end of ${id}`)
-      const isLast = (request: ScriptedRequest) => isTurn(request) && request.lastText.includes(`The end of ${id}`)
-      await vi.waitFor(() => expect(model.requests.some(isLast)).toBe(true), PATIENCE)
-    }
-    const histories = model.requests.filter(isTurn).map(({ body }) => JSON.stringify(body.messages))
-    const timesHeard = (text: string) => Math.max(...histories.map(history => history.split(text).length - 1))
-    expect(conversations.flatMap(({ owed }) => [...owed]).filter(text => timesHeard(text) === 0)).toEqual([])
-    expect(sent.filter(text => timesHeard(text) > 1)).toEqual([])
-    expect(model.refusals).toEqual([])
-    await machine.quit()
-    // A write that fails is made up for by a later one, so only a kill in between would show it.
-    const logs = join(machine.userData, 'logs')
-    const logged = readdirSync(logs).flatMap(name =>
-      name.startsWith('main') ? readFileSync(join(logs, name), 'utf8') : [],
-    )
-    expect(logged.join('').match(/Failed to persist.*/g)).toBeNull()
-    await vi.waitFor(() => expect(processesOf(machine)).toEqual([]), PATIENCE)
-  },
-  240_000,
-)
+    // A turn that was stopped just before its request has left its message to the next one.
+    // Its end is not waited for: such a message may lead to a question.
+    await chat.send(id, `The end of ${id}`)
+    const isLast = (request: ScriptedRequest) => isTurn(request) && request.lastText.includes(`The end of ${id}`)
+    await vi.waitFor(() => expect(model.requests.some(isLast)).toBe(true))
+  }
+  const histories = model.requests.filter(isTurn).map(({ body }) => JSON.stringify(body.messages))
+  const timesHeard = (text: string) => Math.max(...histories.map(history => history.split(text).length - 1))
+  expect(conversations.flatMap(({ owed }) => [...owed]).filter(text => timesHeard(text) === 0)).toEqual([])
+  expect(sent.filter(text => timesHeard(text) > 1)).toEqual([])
+  expect(model.refusals).toEqual([])
+  await machine.quit()
+  // A write that fails is made up for by a later one, so only a kill in between would show it.
+  const logs = join(machine.userData, 'logs')
+  const logged = readdirSync(logs).flatMap(name =>
+    name.startsWith('main') ? readFileSync(join(logs, name), 'utf8') : [],
+  )
+  expect(logged.join('').match(/Failed to persist.*/g)).toBeNull()
+  await vi.waitFor(() => expect(processesOf(machine)).toEqual([]))
+})
 
 chatJourney('has stored a fast turn up to its last second when it is killed', async (page, machine) => {
   let calls = 0
@@ -130,7 +128,7 @@ chatJourney('has stored a fast turn up to its last second when it is killed', as
   const chat = await DirectChat.withModel(page, machine, model.url)
   const { id } = await chat.ask('createLocalProductTaskSession', { wkpCode: chat.wkpCode })
   await chat.send(id, 'Work')
-  await vi.waitFor(() => expect(calls).toBeGreaterThan(20), PATIENCE)
+  await vi.waitFor(() => expect(calls).toBeGreaterThan(20))
   const aSecondAgo = performance.now() - 1_000
   // Each request but the first brings a result.
   const results = model.requests.filter(request => isTurn(request) && request.arrivedAt < aSecondAgo).length - 1
@@ -149,10 +147,7 @@ chatJourney('ends background commands with their conversation, at a quit, and af
   const model = await startModel(({ toolResults }) => (toolResults.length === 0 ? serving() : 'It runs.'))
   const chat = await DirectChat.withModel(page, machine, model.url)
   const running = (count: number) =>
-    vi.waitFor(
-      () => expect(processesOf(machine).filter(line => line.startsWith('sleep'))).toHaveLength(count),
-      PATIENCE,
-    )
+    vi.waitFor(() => expect(processesOf(machine).filter(line => line.startsWith('sleep'))).toHaveLength(count))
   const serve = async () => {
     const input = { wkpCode: chat.wkpCode, systemPromptAppendOverride: 'Answer in rhymes.' }
     const { id } = await chat.ask('createLocalProductTaskSession', input)

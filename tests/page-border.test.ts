@@ -6,7 +6,7 @@ import { PAGE_ORIGIN } from '../common/app-constants'
 import { build } from '../scripts/build.mjs'
 import { Machine } from './program'
 
-beforeAll(() => build(), 120_000)
+beforeAll(() => build())
 
 /** What a script that isn't ours gets of the program from inside one of its windows. */
 const REACH_OUT = `(async () => {
@@ -49,4 +49,4 @@ it('answers neither a document from outside in a frame nor a foreign tab', async
   } finally {
     site.close()
   }
-}, 120_000)
+})

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { PAGE_ORIGIN } from '../common/app-constants'
+import { ADDRESS_BAR_PAGES } from '../platform/desktop-shell/chromium/address-bar-pages'
 import { PageServer } from '../platform/desktop-shell/chromium/page-server'
 import { findChromium } from '../platform/desktop-shell/chromium/process'
 
@@ -16,7 +17,7 @@ export async function openPagesAlone(folder = join(import.meta.dirname, '../dist
   const hostRule = `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).hostname}:80 127.0.0.1:${port}`
   const browser = await chromium.launch({
     executablePath: findChromium(),
-    args: ['--no-sandbox', '--disable-gpu', hostRule],
+    args: ['--no-sandbox', '--disable-gpu', `--disable-features=${ADDRESS_BAR_PAGES}`, hostRule],
   })
   return {
     browser,

@@ -10,8 +10,6 @@ import { apiOf } from './bridge'
 import { answered, button, say, signIn } from './chat'
 import { Machine } from './program'
 
-const PATIENT = { timeout: 30_000 }
-
 /** A newcomer on the manage page of the first partner. A script takes the place of the file chooser. */
 async function openManagePage(environment: Record<string, string> = {}) {
   await build()
@@ -25,7 +23,6 @@ async function openManagePage(environment: Record<string, string> = {}) {
   const chooser = put('bin/zenity', `#!/bin/sh\ncat '${join(machine.folder, 'choice')}'\n`, 0o755)
   machine.environment = { ...environment, PATH: dirname(chooser) + delimiter + process.env.PATH, DISPLAY: ':77' }
   const page = await signIn(machine)
-  page.setDefaultTimeout(PATIENT.timeout)
   await page.getByRole('button', { name: '的更多操作' }).click()
   await page.getByRole('menuitem', { name: '管理' }).click()
   await page.getByRole('heading', { name: '角色说明' }).waitFor()
@@ -52,7 +49,7 @@ it('writes a document that the partner finds, and loses no word of it', async ()
   }
   const reopen = async () => {
     await button(page, '价目表').click()
-    await expect.poll(() => text.evaluate(node => node.matches(':focus')), PATIENT).toBe(true)
+    await expect.poll(() => text.evaluate(node => node.matches(':focus'))).toBe(true)
   }
   await page.getByRole('tab', { name: '工作区资产' }).click()
   await sees('暂无自建文档')
@@ -113,7 +110,7 @@ it('writes a document that the partner finds, and loses no word of it', async ()
   await keyboard.press('Escape')
   await button(page, '放弃修改').click()
   await sees('暂无自建文档')
-}, 240_000)
+})
 
 it('imports files and materials, and says why one is of no use', async () => {
   const { page, put, choose, sees } = await openManagePage()
@@ -162,7 +159,7 @@ it('imports files and materials, and says why one is of no use', async () => {
   await button(page, '移出素材库').click()
   await button(page, '移出').click()
   await sees('没有匹配的素材')
-}, 240_000)
+})
 
 it('gives a partner a role and a robot, publishes it and imports it again', async () => {
   const dingTalk = await LocalDingTalk.start()
@@ -199,12 +196,15 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
   await page.getByRole('status').getByText('Client Secret').waitFor()
   await saveSecret(robot.clientSecret)
   await sees(/^已连接$/)
+  // A save connects anew, and the old connection would answer nothing any more.
+  const { openings } = dingTalk
   await saveSecret('')
+  await expect.poll(() => dingTalk.openings).toBeGreaterThan(openings)
   const askForCode = async () => {
     const before = robot.replies.length
-    await expect.poll(() => robot.isConnected, PATIENT).toBe(true)
+    await expect.poll(() => robot.isConnected).toBe(true)
     robot.say('小王', '在吗')
-    await expect.poll(() => robot.replies[before], PATIENT).toContain('授权码')
+    await expect.poll(() => robot.replies[before]).toContain('授权码')
     return /\d{6}/.exec(robot.replies[before] ?? '')?.[0] ?? ''
   }
   await page.getByLabel('授权码').fill(await askForCode())
@@ -249,4 +249,4 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
   await role.getByText('你是五金店的掌柜').waitFor()
   await button(page, '删除PDF合并').waitFor()
   expect(await partners.list()).toHaveLength(2)
-}, 240_000)
+})

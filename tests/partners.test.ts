@@ -22,7 +22,7 @@ chatJourney('makes, changes and deletes a partner, each after a refusal of the c
   await machine.quit()
   const again = await machine.open()
   await card(again, '门店助手').waitFor()
-  expect(await again.getByRole('heading', { level: 3 }).count()).toBe(2)
+  await expect.poll(() => again.getByRole('heading', { level: 3 }).count()).toBe(2)
 
   switches.setFault('/dh/instance/update', { refuse: '名称已被占用', times: 1 })
   await button(again, '门店助手 的更多操作').click()

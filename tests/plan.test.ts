@@ -9,5 +9,5 @@ chatJourney('carries out a plan only when the user accepts it', async page => {
   await button(page, '接受计划').click()
   await page.getByRole('menuitem', { name: /^接受/ }).first().click()
   await answered(page, '清单上的三步都完成了。')
-  expect(await button(page, '接受计划').count()).toBe(0)
+  await expect.poll(() => button(page, '接受计划').count()).toBe(0)
 })

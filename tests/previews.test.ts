@@ -93,7 +93,7 @@ chatJourney('draws previews, and has a model judge each picture once', async (_p
   const endless = await attach(page, machine, '长文.md', '# 一节\n'.repeat(10_000))
   endless.inspect().catch(() => {})
   const profiles = async () => (await readdir(temporary)).filter(name => name.startsWith('korvane-offscreen'))
-  await expect.poll(profiles, { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(profiles).toHaveLength(1)
   await machine.quit()
   expect(await profiles()).toEqual([])
 })

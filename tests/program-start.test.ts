@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
@@ -9,9 +9,9 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { CLEAN_FORMAT_APPLICATION_ID } from '../main/store/database-file'
 import { build } from '../scripts/build.mjs'
+import { endProcessesIn } from './processes'
 
 const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
-const PATIENCE = { timeout: 15_000, interval: 50 }
 
 interface Program {
   process: ChildProcess
@@ -23,7 +23,7 @@ let userData: string
 let databaseFile: string
 let programs: Program[]
 
-beforeAll(() => build(), 120_000)
+beforeAll(() => build())
 
 beforeEach(async () => {
   userData = await mkdtemp(join(tmpdir(), 'korvane-start-'))
@@ -34,6 +34,7 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const program of programs) program.process.kill('SIGKILL')
   await Promise.all(programs.map(program => program.exitCode))
+  endProcessesIn(userData)
   await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
@@ -72,22 +73,23 @@ async function askPage(script: string): Promise<unknown> {
   socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
   const [answer] = await once(socket, 'message')
   socket.close()
-  return JSON.parse(String(answer)).result.result.value
+  const { result, exceptionDetails } = JSON.parse(String(answer)).result
+  return exceptionDetails ? expect.fail(result.description) : result.value
 }
 
-const readLog = async () => {
-  const now = new Date()
-  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(part => String(part).padStart(2, '0'))
-  return readFile(join(userData, `logs/main-${day.join('-')}.log`), 'utf8')
+/** Each day has a file of its own. */
+async function readLog(): Promise<string> {
+  const names = (await readdir(join(userData, 'logs'))).filter(name => name.startsWith('main-'))
+  return (await Promise.all(names.map(name => readFile(join(userData, 'logs', name), 'utf8')))).join('')
 }
 
 it('starts once for each user, answers its page and quits in order', async () => {
   const first = start()
   const version = "genericChannelBridge.invoke('updater:get-current-version')"
-  await vi.waitFor(async () => expect(await askPage(version)).toBe('1.0.0'), PATIENCE)
+  await vi.waitFor(async () => expect(await askPage(version)).toBe('1.0.0'))
 
   expect(await start().exitCode).toBe(0)
-  await vi.waitFor(async () => expect(await readLog()).toContain('检测到第二个实例启动，显示主窗口'), PATIENCE)
+  await vi.waitFor(async () => expect(await readLog()).toContain('检测到第二个实例启动，显示主窗口'))
 
   first.process.kill('SIGTERM')
   expect(await first.exitCode).toBe(0)
@@ -107,7 +109,7 @@ it('brings a large file to its page as it is', async () => {
     .then(bytes => crypto.subtle.digest('SHA-256', bytes))
     .then(digest => [...new Uint8Array(digest)])`
   const expected = [...createHash('sha256').update(film).digest()]
-  await vi.waitFor(async () => expect(await askPage(digest)).toEqual(expected), PATIENCE)
+  await vi.waitFor(async () => expect(await askPage(digest)).toEqual(expected))
 })
 
 it('leaves the database of a newer version alone and says so', async () => {

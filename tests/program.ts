@@ -9,6 +9,7 @@ import { afterAll, expect, onTestFinished, TestRunner, vi } from 'vitest'
 import { type Cloud, startCloud } from '../platform/cloud/server'
 import { PageErrors } from './page-errors'
 import { endProcessesIn } from './processes'
+import { LONGEST_WAIT_MS } from './time-limits'
 
 const PROGRAM = resolve(import.meta.dirname, '../dist/main/index.js')
 
@@ -26,9 +27,13 @@ const cloudOutOfReach = ({ url }: Cloud) => [
   MODEL_NOT_RENEWED,
 ]
 
+/** Its practice model writes faster than people read. */
+const startCloudOf = (folder: string, port: number) =>
+  startCloud({ port, dataFolder: join(folder, 'cloud'), modelPace: 4 })
+
 /** Those that were made before the tests of a file, for all of them. */
 const sharedMachines: Machine[] = []
-afterAll(() => Promise.all(sharedMachines.map(finish)), 60_000)
+afterAll(() => Promise.all(sharedMachines.map(finish)))
 
 async function finish(machine: Machine): Promise<void> {
   await machine.remove()
@@ -59,8 +64,8 @@ export class Machine {
 
   static async create(): Promise<Machine> {
     const folder = await mkdtemp(join(tmpdir(), 'korvane-journey-'))
-    const machine = new Machine(folder, await startCloud({ port: 0, dataFolder: join(folder, 'cloud') }))
-    if (TestRunner.getCurrentTest()) onTestFinished(() => finish(machine), 60_000)
+    const machine = new Machine(folder, await startCloudOf(folder, 0))
+    if (TestRunner.getCurrentTest()) onTestFinished(() => finish(machine))
     else sharedMachines.push(machine)
     return machine
   }
@@ -112,7 +117,7 @@ export class Machine {
         const [port] = (await readFile(portFile, 'utf8')).split('\n')
         this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
         const page = this.browser.contexts()[0]?.pages()[0] ?? expect.fail('The program shows no page.')
-        page.setDefaultTimeout(30_000)
+        page.setDefaultTimeout(LONGEST_WAIT_MS)
         const stopWatching = this.pageErrors.watch(page)
         // The program closes its window after a sign-out, in the middle of whatever the page has asked.
         const onClose = () => this.allowErrors(...cloudOutOfReach(this.cloud), ...LOGIN_REFUSED)
@@ -123,7 +128,7 @@ export class Machine {
         }
         return page
       },
-      { timeout: 30_000, interval: 50 },
+      { interval: 50 },
     )
   }
 
@@ -147,7 +152,7 @@ export class Machine {
     await this.cloud.close()
     await meanwhile()
     if (this.removal) throw new Error('The journey is over.')
-    this.cloud = await startCloud({ port, dataFolder: join(this.folder, 'cloud') })
+    this.cloud = await startCloudOf(this.folder, port)
   }
 
   remove(): Promise<void> {

@@ -1,13 +1,18 @@
 import { expect } from 'vitest'
-import { startScriptedMessagesServer } from '../platform/agent-program/testing/scripted-messages-server'
+import {
+  type ScriptedRequest,
+  startScriptedMessagesServer,
+} from '../platform/agent-program/testing/scripted-messages-server'
 import { answered, button, chatJourney, conversation, newConversation, openPartner, say } from './chat'
 import { connectOwnModel } from './own-model'
 
 chatJourney('talks with a model of the user’s own, and says what to do when it refuses', async (page, machine) => {
+  // Beside the conversations the model is asked for titles and memories, without tools.
+  const when = ({ toolNames }: ScriptedRequest) => toolNames.length > 0
   const model = await startScriptedMessagesServer(
-    '您好，我是您自己的模型。',
-    { status: 402, error: 'Insufficient balance' },
-    ...Array.from({ length: 2 }, () => ({ status: 401, error: 'invalid x-api-key' })),
+    { when, text: '您好，我是您自己的模型。' },
+    { when, status: 402, error: 'Insufficient balance' },
+    ...Array.from({ length: 2 }, () => ({ when, status: 401, error: 'invalid x-api-key' })),
   )
   try {
     await connectOwnModel(machine, model.url)
@@ -17,7 +22,10 @@ chatJourney('talks with a model of the user’s own, and says what to do when it
 
     await say(page, '你好')
     await answered(page, '我是您自己的模型')
-    expect(model.requests[0]).toMatchObject({ body: { model: 'own-model' }, headers: { 'x-api-key': 'own-key' } })
+    expect(model.requests.find(when)).toMatchObject({
+      body: { model: 'own-model' },
+      headers: { 'x-api-key': 'own-key' },
+    })
 
     for (const advice of ['请充值', '请检查 settings.json 里的密钥']) {
       await newConversation(page).click()

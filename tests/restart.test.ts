@@ -1,34 +1,37 @@
-import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import {
   answered,
+  beginEndlessAnswer,
   button,
   chatJourney,
   conversation,
+  holdModel,
   newConversation,
   openList,
   openPartner,
+  readWithoutTimes,
   say,
   signIn,
 } from './chat'
 
 chatJourney('finds everything again after a restart', async (page, machine) => {
+  const release = holdModel(machine)
   await say(page, '列一个待办清单')
   await button(page, '停止生成').waitFor()
   await newConversation(page).click()
+  await page.getByRole('heading', { name: /^Hola/ }).waitFor()
   // It ends unseen.
+  release()
   await button(page, '1 条新结果').waitFor()
   await say(page, '你好')
   await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
-  // The time of an answer is its beginning while it is written, and its end later on.
-  const read = async (shown: Page) => (await conversation(shown).innerText()).replace(/\d\d:\d\d/g, '')
-  const said = await read(page)
+  const said = await readWithoutTimes(page)
 
   await machine.quit()
   const again = await machine.open()
   await openPartner(again)
   await conversation(again).getByText('任何兼容 Anthropic').waitFor()
-  expect(await read(again)).toBe(said)
+  await expect.poll(() => readWithoutTimes(again)).toBe(said)
 
   await button(again, '1 条新结果').click()
   await again
@@ -38,12 +41,11 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
   await conversation(again).getByText('清单上的三步都完成了。').waitFor()
   await button(again, '1 条新结果').waitFor({ state: 'detached' })
   const list = await openList(again)
-  expect(await list.getByRole('listitem').count()).toBe(2)
+  await expect.poll(() => list.getByRole('listitem').count()).toBe(2)
 
   await again.keyboard.press('Escape')
   await newConversation(again).click()
-  await say(again, '慢慢说')
-  await conversation(again).getByText('从前有一座山').waitFor()
+  await beginEndlessAnswer(again, machine)
   await machine.quit()
   const last = await machine.open()
   await openPartner(last)
@@ -52,6 +54,7 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
 })
 
 chatJourney('keeps what was said just before signing out', async (page, machine) => {
+  holdModel(machine)
   await say(page, '列一个待办清单')
   await button(page, '停止生成').waitFor()
   await page.getByRole('button', { name: '账号与设置' }).click()

@@ -51,12 +51,13 @@ journey('opens links through its host and never leaves the page', async page => 
 
 journey('ends a written answer as if it had been there at once', async page => {
   const look = () => answer(page).evaluate(region => region.innerHTML.replaceAll(' style=""', ''))
-  // The colours of the code come last.
+  // The formulas and the colours of the code come later than the text.
+  await answer(page).locator('.katex').nth(1).waitFor()
   await answer(page).locator('code span[style^="color"]').first().waitFor()
   const whole = await look()
   await page.getByRole('button', { name: '逐步写出' }).click()
-  await expect.poll(look, { timeout: 20_000 }).not.toBe(whole)
-  await expect.poll(look, { timeout: 20_000 }).toBe(whole)
+  await expect.poll(look).not.toBe(whole)
+  await expect.poll(look).toBe(whole)
 })
 
 journey('copies long code to the byte, by button and by selection', async page => {

@@ -9,8 +9,6 @@ import { button, openList, openPartner, openPartnerCode, PHONE, signIn } from '.
 import { CONVERSATION_GONE } from './page-errors'
 import { Machine } from './program'
 
-const PATIENCE = { timeout: 30_000 }
-
 it('lets an admitted person work with a partner through its robot', async () => {
   await build()
   const dingTalk = await LocalDingTalk.start()
@@ -35,7 +33,7 @@ it('lets an admitted person work with a partner through its robot', async () => 
   const exchange = async (count: number, ...texts: string[]) => {
     const before = robot.replies.length
     for (const text of texts) robot.say('小王', text)
-    await expect.poll(() => robot.replies.slice(before), PATIENCE).toHaveLength(count)
+    await expect.poll(() => robot.replies.slice(before)).toHaveLength(count)
     return robot.replies.slice(before).join('\n')
   }
 
@@ -46,7 +44,7 @@ it('lets an admitted person work with a partner through its robot', async () => 
   expect(await chats()).toEqual([])
   await expect(partners.admitSender(code, 'dingtalk', `${admission}0`)).rejects.toThrow('授权码无效或已过期')
   expect(await partners.admitSender(code, 'dingtalk', admission)).toEqual({ senderId: '小王', senderName: '小王' })
-  await expect.poll(() => partners.getChannelState(code, 'dingtalk'), PATIENCE).toEqual({ status: 'connected' })
+  await expect.poll(() => partners.getChannelState(code, 'dingtalk')).toEqual({ status: 'connected' })
   expect(await exchange(1, '在吗')).toContain('练习模型')
   await (await openList(page)).getByText('钉钉', { exact: true }).waitFor()
   await page.keyboard.press('Escape')
@@ -60,7 +58,7 @@ it('lets an admitted person work with a partner through its robot', async () => 
   await exchange(1, '运行一条命令')
   const [asked] = await sessions.getPendingPermissions(sessionId)
   await sessions.respondToPermission(sessionId, asked?.requestId ?? '', true, false)
-  await expect.poll(() => robot.replies.at(-1), PATIENCE).toContain('完成了')
+  await expect.poll(() => robot.replies.at(-1)).toContain('完成了')
   expect(await exchange(1, 'B')).toContain('我收到了：“B”')
   rmSync(file)
   await exchange(1, '运行一条命令')
@@ -74,23 +72,27 @@ it('lets an admitted person work with a partner through its robot', async () => 
   // Two messages at once, and one into an answer that is under way.
   expect(await exchange(2, '甲', '乙')).toMatch(/“甲”.*“乙”/s)
   machine.cloud.switches.playModel('说久一点', [{ text: `${'很久'.repeat(40)}以前`, pace: 100 }])
+  const earlier = robot.replies.length
   robot.say('小王', '说久一点')
   const lastMessage = async () => (await sessions.getSession(sessionId))?.messages.at(-1)?.content
-  await expect.poll(lastMessage, { ...PATIENCE, interval: 20 }).toContain('很久')
-  expect(await exchange(2, '丙')).toMatch(/以前.*“丙”/s)
+  await expect.poll(lastMessage, { interval: 20 }).toContain('很久')
+  robot.say('小王', '丙')
+  await expect
+    .poll(() => robot.replies.slice(earlier))
+    .toEqual(['以前', '“丙”'].map(text => expect.stringContaining(text)))
 
   // A new session knows nothing of the "C": it left no rule.
   machine.allowErrors(CONVERSATION_GONE)
   await sessions.deleteSession(sessionId)
   expect(await exchange(1, '运行一条命令')).toContain('需要远程审批')
   await sessions.cancelProcessing((await chats())[0]?.id ?? '')
-  await expect.poll(() => robot.replies.at(-1), PATIENCE).toBe('已在桌面端停止。')
+  await expect.poll(() => robot.replies.at(-1)).toBe('已在桌面端停止。')
 
   // A bad line.
   robot.sendRaw('{')
   robot.sendCallback('no JSON')
   robot.dropSocket()
-  await expect.poll(() => robot.isConnected, PATIENCE).toBe(true)
+  await expect.poll(() => robot.isConnected).toBe(true)
   robot.sendsTwice = true
   expect(await exchange(1, '丁')).toContain('“丁”')
   expect(await exchange(1, '戊')).toContain('“戊”')
@@ -104,17 +106,17 @@ it('lets an admitted person work with a partner through its robot', async () => 
   const otherCode = codes.find(other => other !== code) ?? ''
   await save(otherCode, { clientId: dingTalk.addRobot().clientId })
   await expect
-    .poll(() => partners.getChannelState(otherCode, 'dingtalk'), PATIENCE)
+    .poll(() => partners.getChannelState(otherCode, 'dingtalk'))
     .toEqual({ status: 'error', error: expect.stringContaining('Client Secret') })
   await save(code, { allowedSenders: [] })
-  await expect.poll(() => partners.getChannelState(code, 'dingtalk'), PATIENCE).toEqual({ status: 'connected' })
+  await expect.poll(() => partners.getChannelState(code, 'dingtalk')).toEqual({ status: 'connected' })
   expect(await exchange(1, '还在吗')).toContain('授权码')
 
   await page.getByRole('button', { name: '账号与设置' }).click()
   await page.getByRole('menuitem', { name: '退出登录' }).click()
   const ended = page.waitForEvent('close')
   await button(page, '退出').click()
-  await expect.poll(() => robot.isConnected, PATIENCE).toBe(false)
+  await expect.poll(() => robot.isConnected).toBe(false)
   await ended
   await machine.quit()
   const telling = readdirSync(machine.userData, { recursive: true, withFileTypes: true })
@@ -122,4 +124,4 @@ it('lets an admitted person work with a partner through its robot', async () => 
     .map(entry => join(entry.parentPath, entry.name))
     .filter(path => [clientSecret, 'sendBySession', 'ticket='].some(secret => readFileSync(path).includes(secret)))
   expect(telling).toEqual([])
-}, 240_000)
+})

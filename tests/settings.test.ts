@@ -48,9 +48,7 @@ chatJourney(
     await rules.getByRole('button', { name: '移除' }).evaluateAll(buttons => {
       for (const remove of buttons.slice(0, 2)) remove.click()
     })
-    await expect
-      .poll(() => rules.getByRole('listitem').allTextContents(), { timeout: 10_000 })
-      .toEqual([expect.stringContaining('three')])
+    await expect.poll(() => rules.getByRole('listitem').allTextContents()).toEqual([expect.stringContaining('three')])
 
     await page.getByRole('combobox', { name: '文件访问范围' }).click()
     await page.getByRole('option', { name: /全部权限/ }).click()
@@ -66,7 +64,7 @@ chatJourney(
     await page.getByRole('option', { name: /^读写/ }).click()
     await button(page, '添加信任目录').click()
     await button(page, '移除信任目录').waitFor()
-    expect(await stored()).toMatchObject({
+    await expect.poll(stored).toMatchObject({
       filePermissionMode: 'default',
       enabledSourceSlugs: expect.arrayContaining(['workspace-knowledge']),
     })

@@ -1,16 +1,14 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { build } from '../scripts/build.mjs'
 import { button, composer, PHONE, signIn } from './chat'
 import { Machine } from './program'
 
-vi.setConfig({ testTimeout: 120_000 })
-
 let machine: Machine
 
-beforeAll(() => build(), 120_000)
+beforeAll(() => build())
 beforeEach(async () => {
   machine = await Machine.create()
 })
@@ -45,13 +43,10 @@ it('is worked by keyboard alone, from signing in to signing out', async () => {
   /** What lies between changes while the page loads, so nobody can count the steps. */
   const goTo = (control: Locator, key = 'Tab') =>
     expect
-      .poll(
-        async () => {
-          await press(key)
-          return control.evaluate(element => element.matches(':focus'))
-        },
-        { timeout: 30_000 },
-      )
+      .poll(async () => {
+        await press(key)
+        return control.evaluate(element => element.matches(':focus'))
+      })
       .toBe(true)
 
   await signInForm(page).waitFor()
@@ -83,15 +78,20 @@ it('signs out when the login expires, whether the page or the main process notic
   let page = await signIn(machine)
   await button(page, '创建').click()
   await field(page, '数字伙伴名称').fill('周报')
+  const unanswered = page.waitForEvent('close')
   machine.expireLogins()
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: '登录已过期' }).waitFor()
-  // Nobody answers.
-  await page.waitForEvent('close')
+  await unanswered
   await machine.quit()
 
   page = await signIn(machine)
   await button(page, '创建').waitFor()
+  // This time the dialog's five seconds never end, so only its button can close the window.
+  await page.evaluate(`{
+    const start = setTimeout
+    setTimeout = (work, delay, ...rest) => (delay === 5000 ? 0 : start(work, delay, ...rest))
+  }`)
   machine.expireLogins()
   await page.evaluate("aiApi.ensureManagedLlmConnection('test').catch(() => {})")
   const ended = page.waitForEvent('close')
@@ -130,5 +130,5 @@ it('remembers a password without leaving it or the login in clear anywhere', asy
   machine.expireLogins()
   page = await machine.open()
   await expect.poll(() => field(page, '密码').inputValue()).toBe(password)
-  expect(await field(page, '手机号或者邮箱').inputValue()).toBe('lin@example.com')
+  await expect.poll(() => field(page, '手机号或者邮箱').inputValue()).toBe('lin@example.com')
 })

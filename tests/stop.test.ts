@@ -1,12 +1,21 @@
 import { expect } from 'vitest'
-import { answered, button, chatJourney, composer, conversation, newConversation, openList, say } from './chat'
+import {
+  answered,
+  beginEndlessAnswer,
+  button,
+  chatJourney,
+  composer,
+  conversation,
+  newConversation,
+  openList,
+  say,
+} from './chat'
 
-chatJourney('stops an answer, keeps what was said and goes on', async page => {
-  await say(page, '慢慢说')
-  await conversation(page).getByText('您随时可以点').waitFor()
+chatJourney('stops an answer, keeps what was said and goes on', async (page, machine) => {
+  await beginEndlessAnswer(page, machine)
   await button(page, '停止生成').click()
   await button(page, '发送').waitFor()
-  const answer = conversation(page).getByText('您随时可以点')
+  const answer = conversation(page).getByText('从前有一座山')
   // The stop may fall between the marks of a bold word, which then stand there as written.
   const readAnswer = async () => (await answer.innerText()).replaceAll('*', '')
   const said = await readAnswer()
@@ -15,9 +24,9 @@ chatJourney('stops an answer, keeps what was said and goes on', async page => {
   await newConversation(page).click()
   await say(page, '你好')
   await answered(page, '任何兼容 Anthropic Messages API 的服务都可以。')
-  await (await openList(page)).getByRole('button', { name: /^慢慢说/ }).click()
+  await (await openList(page)).getByRole('button', { name: /^一直说/ }).click()
   // What had arrived but was not drawn yet stands there too.
-  expect(await readAnswer()).toContain(said)
+  await expect.poll(readAnswer).toContain(said)
 
   // A question ends with its turn.
   await newConversation(page).click()

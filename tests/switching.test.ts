@@ -19,7 +19,7 @@ chatJourney('works with two partners at once and mixes nothing up', async (page,
   await page.getByRole('navigation', { name: '主导航' }).getByText('数字伙伴').click()
   await openPartner(page, 1 - other)
   await conversation(page).getByText('从前有一座山').waitFor()
-  expect((await conversation(page).innerText()).length).toBeGreaterThan(before)
+  await expect.poll(async () => (await conversation(page).innerText()).length).toBeGreaterThan(before)
   await answered(page, '灯火')
 })
 

@@ -14,8 +14,6 @@ import { answered, chatJourney, openPartner, openPartnerCode, say } from './chat
 import { DirectChat } from './direct-chat'
 import { CONVERSATION_GONE } from './page-errors'
 
-const PATIENCE = { timeout: 30_000 }
-
 chatJourney('carries a task through conversations and a kill to its completion', async (firstPage, machine) => {
   let page = firstPage
   const code = openPartnerCode(page)
@@ -61,7 +59,7 @@ chatJourney('carries a task through conversations and a kill to its completion',
   const turnRequests = () => model.requests.filter(({ toolNames }) => toolNames.length > 0)
   await DirectChat.withModel(page, machine, model.url)
   await continueTask(page, taskId)
-  await expect.poll(turnRequests, PATIENCE).toHaveLength(1)
+  await expect.poll(turnRequests).toHaveLength(1)
   const told = JSON.stringify(turnRequests()[0]?.body)
   expect(turnRequests()[0]?.system).toContain(`<workspace_task_snapshot>\n{"schemaVersion":1,"taskId":"${taskId}"`)
   expect(told).toMatch(new RegExp(`activeTask[^}]*${taskId}`))

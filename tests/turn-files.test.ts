@@ -183,7 +183,7 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
       toolNames.length > 0 && lastText.includes('For you')
     model.reply({ when: isHandedOver, text: 'Thanks.' }, handOver, 'Sent.')
     await send(sender.id, 'Pass it on', { 'gift.txt': 'handed over' })
-    expect(model.requests.find(isHandedOver)?.lastText).toContain('handed over')
+    await expect.poll(() => model.requests.find(isHandedOver)?.lastText).toContain('handed over')
     expect(model.refusals).toEqual([])
   } finally {
     await model.close()

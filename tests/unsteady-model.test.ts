@@ -8,9 +8,10 @@ import { answered, button, chatJourney, conversation, openPartner, say } from '.
 import { connectOwnModel } from './own-model'
 
 chatJourney('says what happens when the model is busy, breaks off or gives no answer', async (page, machine) => {
+  let release = () => {}
   const replies: Exclude<ScriptedReply, string>[] = [
     { status: 429, headers: { 'retry-after': '3' } },
-    { text: '久等了。' },
+    { text: '久等了。', after: new Promise<void>(resolve => (release = resolve)) },
     { thinking: '想一想', text: '' },
     { text: '第一次写到一半', cut: true },
     // The page holds back a text of a few words.
@@ -27,6 +28,7 @@ chatJourney('says what happens when the model is busy, breaks off or gives no an
 
     await say(page, '你好')
     await conversation(page).getByText('3 秒后重试').first().waitFor()
+    release()
     await answered(page, '久等了。')
     await say(page, '再说一点')
     await answered(page, '模型没有给出回答')

@@ -4,6 +4,7 @@ import { PAGE_ORIGIN } from '../common/app-constants'
 import { build } from '../scripts/build.mjs'
 import { PageErrors } from './page-errors'
 import { openPagesAlone } from './pages-alone'
+import { LONGEST_WAIT_MS } from './time-limits'
 
 /** One group of the workbench in a real page. An error of the page, uncaught or in its console, fails the journey. */
 export const workbenchJourney = (
@@ -21,10 +22,10 @@ export const workbenchJourney = (
       reducedMotion: 'reduce',
       permissions: ['clipboard-read', 'clipboard-write'],
     })
-    page.setDefaultTimeout(30_000)
+    page.setDefaultTimeout(LONGEST_WAIT_MS)
     const errors = new PageErrors()
     errors.watch(page)
     await page.goto(`${PAGE_ORIGIN}/#/test?only=${group}`)
     await walk(page, errors)
     expect(errors.unexpected).toEqual([])
-  }, 120_000)
+  })

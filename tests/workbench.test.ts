@@ -4,6 +4,7 @@ import { PAGE_ORIGIN } from '../common/app-constants'
 import { build } from '../scripts/build.mjs'
 import { HELD_BACK_IN_FRAME, PageErrors } from './page-errors'
 import { openPagesAlone, type PagesAlone } from './pages-alone'
+import { LONGEST_WAIT_MS } from './time-limits'
 
 // The kit as people use it: by keyboard and by the names that are read aloud.
 let pages: PagesAlone
@@ -13,7 +14,7 @@ let errors: PageErrors
 beforeAll(async () => {
   await build({ only: ['pages'] })
   pages = await openPagesAlone()
-}, 60_000)
+})
 
 afterAll(() => pages?.close())
 
@@ -25,7 +26,7 @@ beforeEach(async () => {
     reducedMotion: 'reduce',
   })
   page = await context.newPage()
-  page.setDefaultTimeout(15_000)
+  page.setDefaultTimeout(LONGEST_WAIT_MS)
   errors = new PageErrors()
   errors.watch(page)
 })
@@ -62,7 +63,7 @@ it('fills and sends a dialog by keyboard, and Escape closes only the uppermost l
   await button('打开对话框').press('Enter')
   const dialog = page.getByRole('dialog', { name: '编辑伙伴' })
   const name = dialog.getByRole('textbox', { name: '名称' })
-  expect(await name.evaluate(input => input.matches(':focus'))).toBe(true)
+  await expect.poll(() => name.evaluate(input => input.matches(':focus'))).toBe(true)
 
   await dialog.getByRole('combobox', { name: '上线日期' }).press('Enter')
   await page.getByRole('grid').waitFor()
@@ -81,7 +82,7 @@ it('fills and sends a dialog by keyboard, and Escape closes only the uppermost l
   await name.press('Enter')
   await page.getByText('伙伴信息已保存').waitFor()
   await dialog.waitFor({ state: 'detached' })
-  expect(await button('打开对话框').evaluate(opener => opener.matches(':focus'))).toBe(true)
+  await expect.poll(() => button('打开对话框').evaluate(opener => opener.matches(':focus'))).toBe(true)
 })
 
 it('takes days, times and values of one’s own', async () => {
@@ -90,18 +91,18 @@ it('takes days, times and values of one’s own', async () => {
   await page.getByRole('button', { name: /2月29日/ }).click()
   await page.getByRole('button', { name: /2月28日/ }).click()
   await page.getByRole('grid').waitFor({ state: 'detached' })
-  expect(await field('开始日期').textContent()).toBe('2024-02-28')
+  await expect.poll(() => field('开始日期').textContent()).toBe('2024-02-28')
   await field('开始日期').click()
   await button('清除').click()
-  expect(await field('开始日期').textContent()).toBe('请选择日期')
+  await expect.poll(() => field('开始日期').textContent()).toBe('请选择日期')
 
   await field('执行时间').click()
   await page.getByRole('listbox', { name: '分' }).getByRole('option', { name: '45' }).click()
   await button('确定').click()
-  expect(await field('执行时间').textContent()).toBe('08:45')
+  await expect.poll(() => field('执行时间').textContent()).toBe('08:45')
 
   await field('标签').fill('发')
-  expect(await page.getByRole('option').allTextContents()).toEqual(['添加“发”', '发票'])
+  await expect.poll(() => page.getByRole('option').allTextContents()).toEqual(['添加“发”', '发票'])
   await field('标签').fill('华北，华南')
   await field('标签').press('Enter')
   await button('移除 华南').waitFor()
@@ -154,13 +155,13 @@ it('never takes a key from an input method, and undo takes a chip whole', async 
   await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
   await keyboard.send('Input.insertText', { text: '报告' })
   await page.getByRole('option', { name: /客户名单/ }).waitFor({ state: 'detached' })
-  expect(await composer.textContent()).toBe('看 @报告')
+  await expect.poll(() => composer.textContent()).toBe('看 @报告')
 
   await page.keyboard.press('Enter')
   await chips.getByText('季度销售报告.pdf').waitFor()
   await page.keyboard.press('Control+z')
   await chips.waitFor({ state: 'detached' })
-  expect(await composer.textContent()).toBe('看 @报告')
+  await expect.poll(() => composer.textContent()).toBe('看 @报告')
 })
 
 it('keeps line feeds when lines are emptied, and gives back what was not sent', async () => {
@@ -172,8 +173,8 @@ it('keeps line feeds when lines are emptied, and gives back what was not sent', 
     await page.keyboard.press(key)
   }
   await page.getByRole('alert').getByText('网络不可用，消息没有发出').waitFor()
-  expect(await composer.textContent()).toBe('会失败\na')
+  await expect.poll(() => composer.textContent()).toBe('会失败\na')
   // As dictation does it.
   await page.keyboard.insertText('，\n第三行')
-  expect(await composer.textContent()).toBe('会失败\na，\n第三行')
+  await expect.poll(() => composer.textContent()).toBe('会失败\na，\n第三行')
 })

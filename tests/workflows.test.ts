@@ -12,8 +12,6 @@ import { AppDesk } from './app-desk'
 import { button, chatJourney, conversation, openPartner, say } from './chat'
 import type { Machine } from './program'
 
-const PATIENTLY = { timeout: 90_000 }
-
 async function withApps(page: Page, machine: Machine, appCodes: string[]) {
   const desk = new AppDesk(page, machine.cloud.url, machine.userData)
   const [partner = expect.fail()] = await desk.partners()
@@ -29,7 +27,7 @@ async function runsOf(desk: AppDesk, wkpCode: string): Promise<WorkflowRun[]> {
 }
 
 const told = async (page: Page, text: string | RegExp, times = 1) => {
-  await expect.poll(() => conversation(page).getByText(text).count(), PATIENTLY).toBe(times)
+  await expect.poll(() => conversation(page).getByText(text).count()).toBe(times)
   await button(page, '发送').waitFor()
 }
 
@@ -52,10 +50,10 @@ chatJourney('runs an app, and a chain of two as often as it is asked to', async 
   expect(revisions).toHaveLength(3)
   const profile = join(machine.userData, 'workspaces', ownerDir ?? '', 'chromeUserData')
   const processes = () => execFileSync('ps', ['-eww', '-o', 'args'], { encoding: 'utf8', maxBuffer: 2 ** 26 })
-  await expect.poll(() => processes().includes(profile), PATIENTLY).toBe(false)
+  await expect.poll(() => processes().includes(profile)).toBe(false)
 
   await say(page, '运行工作流')
-  await expect.poll(() => runsOf(desk, wkpCode), PATIENTLY).toHaveLength(2)
+  await expect.poll(() => runsOf(desk, wkpCode)).toHaveLength(2)
 })
 
 chatJourney('counts the dead one of three addresses, and repeats nothing after a crash', async (page, machine) => {
@@ -79,7 +77,7 @@ chatJourney('counts the dead one of three addresses, and repeats nothing after a
       const { messages }: Session = await again.invoke('ai:get-session', sessionId)
       return messages.filter(({ content }) => content.startsWith('工作流没有成功'))
     }
-    await expect.poll(answers, PATIENTLY).toHaveLength(1)
+    await expect.poll(answers).toHaveLength(1)
     expect((await runsOf(again, partner.wkpCode)).map(({ status }) => status)).toEqual(['failed', 'completed'])
     expect((await runLogs(again)).totalCount).toBe(4)
   } finally {

@@ -30,7 +30,7 @@ const start = (): Promise<Server> =>
       if (url === '/slow') {
         for (const piece of '0123456789') {
           reply.write(piece)
-          await pause(30)
+          await pause(250)
         }
         reply.end()
         return
@@ -113,7 +113,7 @@ it('reads replies by their type and gives up on a silent server', async () => {
 
 it('waits for an answer that keeps coming when only silence counts', async () => {
   const slow = { url: '/slow', responseType: 'text' } as const
-  expect((await client.request({ ...slow, idleTimeout: 200 })).data).toBe('0123456789')
+  expect((await client.request({ ...slow, idleTimeout: 2_000 })).data).toBe('0123456789')
   await expect(client.request({ ...slow, timeout: 200 })).rejects.toThrow('Request timeout after 200ms')
   await expect(client.request({ url: '/hang', idleTimeout: 50 })).rejects.toThrow('Request timeout after 50ms')
 })

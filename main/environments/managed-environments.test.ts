@@ -36,14 +36,14 @@ function script(name: string, text: string): string {
 }
 
 describe('the shared Python environment', () => {
-  it('is made again after a creation that was cut off, and then installs packages', { timeout: 120_000 }, async () => {
+  it('is made again after a creation that was cut off, and then installs packages', async () => {
     const { python } = getManagedExecutionEnvironmentPaths(baseEnv)
     const slowPython = script(
       'slow-python',
-      `mkdir -p "${python.bin}"; ln -s "${basePythonPath}" "${python.executable}"; sleep 60`,
+      `mkdir -p "${python.bin}"; ln -s "${basePythonPath}" "${python.executable}"; sleep 600`,
     )
-    const cutOff = await createVenv(python, { basePythonPath: slowPython, env: baseEnv, timeoutMs: 500 })
-    expect(cutOff).toEqual({ created: false, error: 'Process timed out after 500ms' })
+    const cutOff = await createVenv(python, { basePythonPath: slowPython, env: baseEnv, timeoutMs: 3_000 })
+    expect(cutOff).toEqual({ created: false, error: 'Process timed out after 3000ms' })
     expect(existsSync(python.executable)).toBe(true)
     expect(venvState(python).ready).toBe(false)
     await expect(installManagedDependencies({ language: 'python3', packages: ['hello'], baseEnv })).rejects.toThrow(
@@ -122,10 +122,10 @@ it('puts the managed Node first, under the name that the search path has', () =>
 })
 
 describe('installs', () => {
-  it('run one after the other in each language, also when the first hangs', { timeout: 60_000 }, async () => {
+  it('run one after the other in each language, also when the first hangs', async () => {
     const install = (name: string, timeoutMs?: number) =>
       installManagedDependencies({ language: 'node', packages: [name], baseEnv, timeoutMs })
-    const hanging = install(npmPackage('hanging', { install: 'sleep 60' }), 4_000)
+    const hanging = install(npmPackage('hanging', { install: 'sleep 600' }), 4_000)
     const next = install(npmPackage('tiny', {}))
     script('envs/python/default/.venv/bin/python', '')
     script('envs/python/default/.venv/lib/site.py', '')

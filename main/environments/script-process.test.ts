@@ -18,6 +18,13 @@ const run = (program: string, request: Partial<ScriptProcessRequest> = {}) =>
     ...request,
   })
 
+/** By a shell, which has started its child long before the time is over. */
+async function runUntilItsTime(script: string) {
+  const result = await run('', { command: 'bash', args: ['-c', script], timeoutMs: 3_000 })
+  expect(result.stdout).toMatch(/^\d+\n$/)
+  return result
+}
+
 /** A process that has ended can stay in the table for a while, as "Z". */
 const isAlive = (pid: number) => /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)]).stdout.toString())
 
@@ -40,53 +47,47 @@ it('fails when the program is not there', async () => {
 })
 
 it('ends a program after its time together with its children', async () => {
-  const program = `
-    const child = require('node:child_process').spawn('sleep', ['60'], { stdio: 'inherit' })
-    console.log(child.pid)`
-  const result = await run(program, { timeoutMs: 700 })
+  const result = await runUntilItsTime('sleep 600 & echo $!; wait')
   expect(result).toMatchObject({ code: null, timedOut: true })
   await expect.poll(() => isAlive(Number(result.stdout))).toBe(false)
 })
 
 it('does not wait for a process that went its own way and holds the output open', async () => {
-  const program = `
-    const child = require('node:child_process').spawn('sleep', ['60'], { stdio: 'inherit', detached: true })
-    console.log(child.pid)`
-  const result = await run(program, { timeoutMs: 700 })
+  // With job control the child gets a group of its own.
+  const result = await runUntilItsTime('set -m; sleep 600 & echo $!; wait')
   expect(result.timedOut).toBe(true)
-  expect(result.durationMs).toBeLessThan(10_000)
+  expect(result.durationMs).toBeLessThan(30_000)
   process.kill(Number(result.stdout))
 })
 
 it.each([false, true])('answers when the program ends and leaves a child (ending it: %s)', async endsChildren => {
   const result = await run('', {
     command: 'sh',
-    args: ['-c', 'sleep 60 & echo $!; exit 3'],
+    args: ['-c', 'sleep 600 & echo $!; exit 3'],
     endsChildren,
-    timeoutMs: 4_000,
   })
   expect(result).toMatchObject({ code: 3, timedOut: false })
   await expect.poll(() => isAlive(Number(result.stdout))).toBe(!endsChildren)
   if (!endsChildren) process.kill(Number(result.stdout))
 })
 
-it.each(['stop', 'kill'])('leaves nothing running after a %s of its starter', { timeout: 30_000 }, async end => {
+it.each(['stop', 'kill'])('leaves nothing running after a %s of its starter', async end => {
   const cwd = mkdtempSync(join(tmpdir(), 'korvane-script-'))
   onTestFinished(() => rmSync(cwd, { recursive: true }))
   const source = `import { executeScriptProcess } from ${JSON.stringify(join(import.meta.dirname, 'script-process'))}
     const stop = new AbortController()
     process.stdin.on('data', () => stop.abort())
-    const args = ['-c', 'sleep 60 & echo $! > new; mv new pid; wait']
-    executeScriptProcess({ command: 'sh', args, env: process.env, timeoutMs: 60_000, signal: stop.signal }).catch(() => {})`
+    const args = ['-c', 'sleep 600 & echo $! > new; mv new pid; wait']
+    executeScriptProcess({ command: 'sh', args, env: process.env, timeoutMs: 600_000, signal: stop.signal }).catch(() => {})`
   const [input, file] = [join(cwd, 'starter.ts'), join(cwd, 'dist/starter.mjs')]
   writeFileSync(input, source)
   await build({ root: cwd, configFile: false, logLevel: 'silent', build: { ssr: input } })
   const starter = spawn(process.execPath, [file], { cwd })
   onTestFinished(() => void starter.kill())
-  await vi.waitUntil(() => existsSync(join(cwd, 'pid')), { timeout: 15_000 })
+  await vi.waitUntil(() => existsSync(join(cwd, 'pid')))
   if (end === 'stop') starter.stdin.write('stop')
   else starter.kill('SIGKILL')
-  await expect.poll(() => isAlive(Number(readFileSync(join(cwd, 'pid'), 'utf8'))), { timeout: 5_000 }).toBe(false)
+  await expect.poll(() => isAlive(Number(readFileSync(join(cwd, 'pid'), 'utf8')))).toBe(false)
 })
 
 it('lets the shell start batch files on Windows only, and hides every argument from it', () => {

@@ -98,9 +98,7 @@ it('lets no package reach the knowledge or the other files of the partner', asyn
   const { service, knowledge, write } = fixture
   const root = service.getWorkspacePath('W1')
   await knowledge.importKnowledgeFiles('W1', [join(write('own', { '价目.md': '蓝莓礼盒每盒八十八元。' }), '价目.md')])
-  await expect
-    .poll(async () => (await answerKnowledgeQuery(root, { question: '蓝莓礼盒' })).status, { timeout: 20_000 })
-    .toBe('ok')
+  await expect.poll(async () => (await answerKnowledgeQuery(root, { question: '蓝莓礼盒' })).status).toBe('ok')
   const [own = expect.fail('Nothing was imported.')] = (await knowledge.listKnowledgeFiles('W1')).sources
   const climbing = (path: string) => path.replace(/^knowledge\/(\w+)\//, 'knowledge/$1/../../')
   const trap = {

@@ -129,7 +129,7 @@ it("follows a partner's rules, and says when its apps have changed", async () =>
   const app = { appCode: 'A1', wkpCode: 'W1', appName: 'Search', source: 0 }
   await workspaceService.syncWorkspaceCacheAppInstances([app])
   const stale = { type: 'app_toolset_stale', sessionId: id, appToolsetRevision: '4f53cda18c2baa0c' }
-  await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining(stale)), { timeout: 20_000 })
+  await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining(stale)))
 })
 
 it('runs an agent that a conversation has just made, there and with another partner that gets it', async () => {
@@ -158,7 +158,7 @@ it('runs an agent that a conversation has just made, there and with another part
     reply('42 orders')
     const run = await agents.runAgentInSession(sessionId, 'weekly-report', { week: 52 })
     const ended = { status: 'completed', output: '42 orders' }
-    await expect.poll(() => agents.getRun(run.id), { timeout: 20_000 }).toMatchObject(ended)
+    await expect.poll(() => agents.getRun(run.id)).toMatchObject(ended)
   }
   // By this folder the pages ask.
   expect(agents.listAgentsForWorkspace(partners.getWorkspacePath('W2'))).toMatchObject([{ slug: 'weekly-report' }])

@@ -79,14 +79,14 @@ describe('finished work', () => {
   })
 
   it('is still known after a stop during the next call, which leaves no output behind', async () => {
-    const commands = ['echo first-$((1+1))', 'touch started; sleep 20']
+    const commands = ['echo first-$((1+1))', 'touch started; sleep 600']
     program = await startTestProgram({ tools: commands.map(command => ({ name: 'Bash', input: { command } })) }, 'Ok.')
     const temporary = join(program.folder, 'tmp')
     mkdirSync(temporary)
     const abortController = new AbortController()
     const env = { ...program.env, TMPDIR: temporary }
     const stopped = expect(program.ask('Go.', { ...options, env, abortController })).rejects.toThrow(AbortError)
-    await expect.poll(() => readdirSync(program.folder), { timeout: 20_000 }).toContain('started')
+    await expect.poll(() => readdirSync(program.folder)).toContain('started')
     abortController.abort('user_stop')
     await stopped
     const [file = ''] = readdirSync(join(program.folder, 'sessions'))

@@ -16,7 +16,7 @@ const isRunning = (pid: number): boolean => {
 }
 
 it.runIf(process.platform === 'linux')('takes its commands along when the application is gone', async () => {
-  const call = { name: 'Bash', input: { command: 'echo $$ > pid; sleep 60; true', description: 'Waits' } }
+  const call = { name: 'Bash', input: { command: 'echo $$ > pid; sleep 600; true', description: 'Waits' } }
   const program = await startTestProgram({ tools: [call] })
   const args = ['--import', await agentInterceptorPath(), await agentProgramPath()]
   const child = spawn(process.execPath, args, {
@@ -35,10 +35,10 @@ it.runIf(process.platform === 'linux')('takes its commands along when the applic
     const found = Number(readFileSync(join(program.folder, 'pid'), 'utf8'))
     expect(isRunning(found)).toBe(true)
     return found
-  }, 10_000)
+  })
   child.stdin.end()
   const [exitCode] = await once(child, 'exit')
   expect(exitCode).toBe(0)
-  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 2_000)
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false))
   await program.close()
 })

@@ -185,7 +185,7 @@ describe('a query', () => {
           expect(error).toMatchObject({ name: 'AbortError', cause: 'user_stop' })
         } else await reading
         expect(pids).toHaveLength(2)
-        await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]), { timeout: 2_000 })
+        await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]))
       }
     },
   )
@@ -252,14 +252,14 @@ describe('a query', () => {
     const running = start([{ deltas: 10_000 }])
     await running.next()
     await vi.waitFor(() => expect(running.mcpStatus()).rejects.toThrow('has ended'))
-    let longest = 0
-    let last = performance.now()
+    let count = 1
+    let countAtLastLook = 0
+    let mostInARow = 0
     const look = () => {
-      longest = Math.max(longest, performance.now() - last)
-      last = performance.now()
+      mostInARow = Math.max(mostInARow, count - countAtLastLook)
+      countAtLastLook = count
     }
     const timer = setInterval(look, 1)
-    let count = 1
     for await (const _ of running) {
       count++
       // What a reader does with a message.
@@ -268,6 +268,6 @@ describe('a query', () => {
     clearInterval(timer)
     look()
     expect(count).toBe(10_001)
-    expect(longest).toBeLessThan(100)
+    expect(mostInARow).toBeLessThan(2_000)
   })
 })

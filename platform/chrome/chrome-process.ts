@@ -5,6 +5,7 @@ import { createServer } from 'node:net'
 import { resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser, BrowserContext } from 'playwright-core'
+import { ADDRESS_BAR_PAGES } from '../desktop-shell/chromium/address-bar-pages'
 import { runsHeadless } from '../desktop-shell/chromium/runs-headless'
 import { reasonOf } from './reason-of'
 import { askChrome, endChrome, findChrome, killChrome, type RunningChrome } from './running-chrome'
@@ -79,6 +80,7 @@ const chromeArguments = (
   // The library loses the frames of a page that comes back out of this cache.
   ...(forUser ? [] : ['--disable-back-forward-cache']),
   ...(runsHeadless() ? ['--headless=new'] : []),
+  ...(forUser && !runsHeadless() ? [] : [`--disable-features=${ADDRESS_BAR_PAGES}`]),
   // The usual first page takes long to load, and a run leaves it at once.
   ...(forUser ? [] : ['about:blank']),
 ]

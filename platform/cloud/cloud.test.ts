@@ -307,6 +307,10 @@ describe('signed in', () => {
     expect((await publish({ id: 'own', bundleUrl: bundle.downloadUrl })).msg).toContain('还没有上传')
     await fetch(bundle.uploadUrl, { method: 'PUT', body: 'zip' })
     expect((await publish({ bundleUrl: bundle.downloadUrl, version: '2.0.0' })).msg).toContain('其他发布者')
+    const dependencies = { apps: [{ appCode: 'app_own', name: '货单' }] }
+    expect((await publish({ id: 'own', bundleUrl: bundle.downloadUrl, dependencies })).msg).toContain(
+      '“货单”是自建应用',
+    )
     expect((await publish({ id: 'own', bundleUrl: bundle.downloadUrl })).code).toBe('success')
     await publish({ id: 'own', bundleUrl: bundle.downloadUrl, version: '1.1.0' })
     const again = await publish({ id: 'own', bundleUrl: bundle.downloadUrl, name: '改过的' })

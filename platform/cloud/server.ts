@@ -88,7 +88,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     ...accountRoutes(accounts, inbox, gateway, settings),
     ...partnerRoutes(partners, apps),
     ...appRoutes(apps, seeds.apps, downloads),
-    ...roleTemplateRoutes(new RoleTemplates(store, seeds.templates, downloads), files, downloads),
+    ...roleTemplateRoutes(new RoleTemplates(store, seeds.templates, downloads), seeds.apps, files, downloads),
     ...skillRoutes(seeds.skills, downloads),
     ...fileRoutes(files),
   ]
@@ -133,6 +133,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     // Addresses like "//" are none.
     if (!URL.canParse(request.url ?? '', baseUrl)) return void response.writeHead(400).end()
     const url = new URL(request.url ?? '', baseUrl)
+    await switches.passHolds(url.pathname)
     const asset = seeds.assets.get(url.pathname)
     const [, service] =
       Object.entries(services).find(([path]) =>

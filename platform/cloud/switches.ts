@@ -59,6 +59,7 @@ const Commands = z.discriminatedUnion('command', [
 /** How tests bring the cloud into situations that the program has to live with. */
 export class Switches {
   private readonly faults = new Map<string, Fault>()
+  private readonly holds = new Map<string, Promise<void>>()
 
   constructor(
     private readonly accounts: Accounts,
@@ -79,6 +80,17 @@ export class Switches {
 
   setFault(path: string, fault: Fault): void {
     this.faults.set(path, { ...fault })
+  }
+
+  /** Requests whose path ends so get no answer until the returned function is called. */
+  hold(ending: string): () => void {
+    let release = () => {}
+    this.holds.set(ending, new Promise(resolve => (release = resolve)))
+    return release
+  }
+
+  async passHolds(path: string): Promise<void> {
+    for (const [ending, released] of this.holds) if (path.endsWith(ending)) await released
   }
 
   clearFaults(): void {

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createTray } from './tray'
 
-const patiently = { timeout: 10_000 }
 let folder: string
 
 beforeEach(() => {
@@ -36,7 +35,7 @@ describe.skipIf(process.platform === 'win32')('the tray', () => {
     '%s: gets its texts as data, tells of clicks, and is gone with its program',
     async (platform, name, data) => {
       const { heard } = start(platform, { [name]: `printf %s ${data} > request; printf 'shown\\r\\nclick\\n\\n1\\n'` })
-      await expect.poll(() => heard, patiently).toEqual([true, 'click', '退出', false])
+      await expect.poll(() => heard).toEqual([true, 'click', '退出', false])
       const request = JSON.parse(readFileSync(join(folder, 'request'), 'utf8'))
       expect(request).toEqual({ icon: '/$(id).png', tooltip: 'K', labels: ['打开', '退出'] })
     },
@@ -44,6 +43,6 @@ describe.skipIf(process.platform === 'win32')('the tray', () => {
 
   it('Linux: comes and goes with the panel', async () => {
     const { heard } = start('linux', { python3: 'echo hidden; echo shown; echo 0; echo hidden; echo shown; exit 1' })
-    await expect.poll(() => heard, patiently).toEqual([true, '打开', false, true, false])
+    await expect.poll(() => heard).toEqual([true, '打开', false, true, false])
   })
 })

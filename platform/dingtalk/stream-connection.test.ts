@@ -2,8 +2,6 @@ import { expect, it, onTestFinished } from 'vitest'
 import { StreamConnection } from './stream-connection'
 import { LocalDingTalk } from './testing/local-dingtalk'
 
-const PATIENCE = { timeout: 15_000 }
-
 it('answers in the frames of DingTalk’s own client, and moves when it is told to', async () => {
   const dingTalk = await LocalDingTalk.start()
   const robot = dingTalk.addRobot()
@@ -21,13 +19,13 @@ it('answers in the frames of DingTalk’s own client, and moves when it is told 
   await connection.connect()
   robot.sendSystem('ping')
   robot.sendSystem('disconnect')
-  await expect.poll(() => dingTalk.openings, PATIENCE).toBe(2)
+  await expect.poll(() => dingTalk.openings).toBe(2)
   robot.say('ann', '你好')
 
   const answer = (headers: object, data: string) => ({ code: 200, headers, message: 'OK', data })
   const contentType = 'application/json'
   await expect
-    .poll(() => robot.answers, PATIENCE)
+    .poll(() => robot.answers)
     .toEqual([
       answer({ topic: 'ping', messageId: 'ping', contentType }, '{"opaque":"123"}'),
       answer({ contentType, messageId: expect.any(String) }, '{"response":{"status":"SUCCESS"}}'),

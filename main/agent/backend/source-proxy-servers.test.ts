@@ -95,7 +95,7 @@ describe("the protocol's reference server", () => {
     })
     children.push(child)
     const origin = `http://127.0.0.1:${port}`
-    await expect.poll(() => fetch(origin), { timeout: 20_000 }).toBeDefined()
+    await expect.poll(() => fetch(origin)).toBeDefined()
     return { type, url: `${origin}/${type === 'sse' ? 'sse' : 'mcp'}` }
   }
 

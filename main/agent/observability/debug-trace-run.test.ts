@@ -175,7 +175,7 @@ describe('with Langfuse', () => {
     await vi.waitFor(async () => {
       const records = await readAiObservabilityEvents(run.providerCallContext?.eventDir ?? '')
       expect(records.filter(({ kind }) => kind === 'langfuse.provider_call.exported')).toHaveLength(2)
-    }, 10_000)
+    })
     await shutdownDebugTracing()
 
     const root = sent.spans.find(({ name }) => name === 'agent.sendMessage')

@@ -92,7 +92,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true })
 })
 
-describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really run', { timeout: 60_000 }, () => {
+describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really run', () => {
   it('follow no link that was made after their check', async () => {
     put(inHome('.bashrc'), 'old')
     put(inHome('.netrc'))
@@ -114,7 +114,7 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
       "from ctypes import CDLL\nc = CDLL(None)\nwhile True: c.renameat2(-100, b'place', -100, b'link', 2)"
     const exchanging = spawn('python3', ['-c', exchange], { cwd: bed.workspace.rootPath })
     onTestFinished(() => void exchanging.kill())
-    await vi.waitUntil(() => lstatSync(inWorkspace('place')).isSymbolicLink(), { timeout: 20_000, interval: 1 })
+    await vi.waitUntil(() => lstatSync(inWorkspace('place')).isSymbolicLink(), { interval: 1 })
     const write = { name: 'Write', input: { file_path: 'place/planted', content: 'new' } }
     const results = await run(...Array.from({ length: 150 }, () => [write, read('place/config.json')]).flat())
     exchanging.kill()

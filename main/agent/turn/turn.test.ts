@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -157,14 +158,16 @@ it('stops with everything that runs, and works in the next turn', async () => {
   const agent = await bed.createAgent('s1')
   const reading = readTurn(agent.chat('Sleep'))
   const pidFile = join(bed.workspace.rootPath, 'pid')
-  await vi.waitFor(() => expect(readFileSync(pidFile, 'utf8')).toMatch(/\d\n/), 10_000)
-  const runningSleeps = () => processes().filter(command => command === 'sleep 600').length
-  expect(runningSleeps()).toBe(1)
+  await vi.waitFor(() => expect(readFileSync(pidFile, 'utf8')).toMatch(/\d\n/))
+  const pid = readFileSync(pidFile, 'utf8').trim()
+  const isSleeping = () =>
+    spawnSync('ps', ['-o', 'args=', '-p', pid], { encoding: 'utf8' }).stdout.trim() === 'sleep 600'
+  await expect.poll(isSleeping).toBe(true)
 
   const stoppedAt = performance.now()
   agent.forceAbort()
   expect((await reading).slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }])
-  await vi.waitFor(() => expect(runningSleeps()).toBe(0), 2_000)
+  await expect.poll(isSleeping).toBe(false)
   expect(performance.now() - stoppedAt).toBeLessThan(2_000)
   expect(answerIn(await readTurn(agent.chat('Are you there?')))).toBe('Here I am.')
 })
@@ -189,18 +192,6 @@ it('ends by itself when the user has to act', async () => {
   expect(events.at(-1)).toMatchObject({ type: 'complete' })
   expect(bed.model.requests).toHaveLength(1)
 })
-
-/** The command lines of all processes. */
-const processes = (): string[] =>
-  readdirSync('/proc').flatMap(name => {
-    try {
-      return /^\d+$/.test(name)
-        ? readFileSync(`/proc/${name}/cmdline`, 'utf8').replace(/\0$/, '').replaceAll('\0', ' ')
-        : []
-    } catch {
-      return []
-    }
-  })
 
 it('asks beside the conversation without tools, and answers with JSON for a schema', async () => {
   bed = await openAgentBed({ json: { city: 'Rome' } }, 'A title', { status: 401, error: 'No such key' })

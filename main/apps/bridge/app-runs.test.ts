@@ -16,7 +16,6 @@ beforeEach(async () => {
 })
 afterEach(() => runs.close())
 
-const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000 })
 const run = async (more: Partial<AppRunRequest> = {}) => (await runs.bridge.runApp({ ...APP, ...more })).taskId
 
 function connectSessions() {
@@ -71,7 +70,7 @@ it('cancels a waiting and a running task, and remembers both', async () => {
   const first = await run()
   const second = await bridge.runApp(APP)
   expect(second).toMatchObject({ status: 'queued', queuePosition: 1 })
-  await until(() => expect(JSON.stringify(runs.notices)).toContain('working'))
+  await vi.waitFor(() => expect(JSON.stringify(runs.notices)).toContain('working'))
   expect(await bridge.getAppRunResult(first)).toMatchObject({ status: 'running', receipt: null })
   // A workflow that ends leaves somebody else's run alone.
   await bridge.stopWorkspaceBrowser('W1', ['an earlier task'])
@@ -114,7 +113,7 @@ describe('a run with files', () => {
   it('has them applied once for each producer, also after the data folder has changed', async () => {
     const { bridge } = runs
     const taskId = await run()
-    await until(() => expect(bridge.getAppRunStatus(taskId)?.status).toBe('completed'))
+    await vi.waitFor(() => expect(bridge.getAppRunStatus(taskId)?.status).toBe('completed'))
     runs.world.data_dir += '-new'
     const apply = vi
       .fn<ContentOutputApplier>(async ({ result }) => result)
@@ -133,7 +132,7 @@ describe('a run with files', () => {
     runs.bridge.setContentOutputApplier(() => Promise.reject(new Error('Disk full')))
     const taskId = await run({ sessionId: 's1', toolUseId: 'call' })
     runs.queue.cancel('W1', await run({ sessionId: 's2' }))
-    await until(() => expect(sessions.sendMessage).toHaveBeenCalledTimes(2))
+    await vi.waitFor(() => expect(sessions.sendMessage).toHaveBeenCalledTimes(2))
 
     expect(Object.fromEntries(sessions.publishToolReceipt.mock.calls)).toMatchObject({
       s1: { taskId, toolUseId: 'call', status: 'completed', summary: 'a；b' },

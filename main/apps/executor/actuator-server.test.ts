@@ -11,10 +11,9 @@ beforeEach(async () => {
 })
 afterEach(() => runs.close())
 
-const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000 })
 const run = async (is_close_chrome = 1) =>
   (await runs.bridge.runApp({ wkpCode: 'W1', appCode: 'A1', is_close_chrome })).taskId
-const idle = () => until(() => expect(runs.queue.getQueue('W1')).toEqual([]))
+const idle = () => vi.waitFor(() => expect(runs.queue.getQueue('W1')).toEqual([]))
 const shown = () => runs.notices.map(notice => JSON.stringify(notice.extends ?? '')).join()
 const isAlive = (pid: string) =>
   existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
@@ -64,7 +63,7 @@ it.each([
     expect(runs.notices.filter(({ task_id, status }) => task_id === taskId && status === 3)).toHaveLength(1)
   }
   const taskFolder = join(runs.folder, 'runtime/app-runs')
-  await until(() => expect(existsSync(taskFolder) ? readdirSync(taskFolder) : []).toEqual([]))
+  await vi.waitFor(() => expect(existsSync(taskFolder) ? readdirSync(taskFolder) : []).toEqual([]))
 })
 
 it.each([
@@ -72,16 +71,16 @@ it.each([
   [0, true],
 ])('stops a run once; with is_close_chrome %i its Chrome lives on: %s', async (flag, livesOn) => {
   runs.setExecutor(`await connect()
-    const chrome = require('node:child_process').spawn('sleep', ['60'], { detached: true, stdio: 'ignore' })
+    const chrome = require('node:child_process').spawn('sleep', ['600'], { detached: true, stdio: 'ignore' })
     socket.on('message', () => send(3)); log('chrome=' + chrome.pid + ' temp=' + process.env.TMPDIR + ' '); hang()`)
   const taskId = await run(flag)
-  const [, chrome = '', temp = ''] = await until(() => /chrome=(\d+) temp=(\S+)/.exec(shown()) ?? expect.fail())
+  const [, chrome = '', temp = ''] = await vi.waitFor(() => /chrome=(\d+) temp=(\S+)/.exec(shown()) ?? expect.fail())
   runs.setExecutor('hang()')
   const next = await run()
   const ended = vi.spyOn(runs.queue, 'onTaskComplete')
 
   expect(await Promise.all([runs.server.stopInstance('W1'), runs.server.stopInstance('W1')])).toEqual([true, true])
-  await until(() => expect([isAlive(chrome), existsSync(temp)]).toEqual([livesOn, false]))
+  await vi.waitFor(() => expect([isAlive(chrome), existsSync(temp)]).toEqual([livesOn, false]))
   if (livesOn) process.kill(Number(chrome))
   expect(ended).toHaveBeenCalledOnce()
   expect([taskId, next].map(id => runs.bridge.getAppRunStatus(id)?.status)).toEqual(['cancelled', 'running'])
@@ -100,7 +99,7 @@ it('records the end of a run that a full disk kept from its run log, once there 
   const taskId = await run()
   await idle()
   update.mockRestore()
-  await until(() => expect(runs.bridge.getAppRunStatus(taskId)?.status).toBe('completed'))
+  await vi.waitFor(() => expect(runs.bridge.getAppRunStatus(taskId)?.status).toBe('completed'))
 })
 
 it('settles what the last process left, by the receipt if there is one', async () => {

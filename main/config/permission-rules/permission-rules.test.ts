@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { PermissionsConfig } from '../../../common/config/permissions'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { processorTimeOf } from '../../../tests/processor-time'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { SqliteStructuredStateStore } from '../structured-state/sqlite-structured-state-store'
 import { installStructuredStateStore } from '../structured-state/testing'
@@ -156,9 +157,10 @@ describe('patterns over shell commands', () => {
     ['many options', `find . ${'-name a '.repeat(40)}(`],
     ['many blanks', `ls${' '.repeat(20_000)};`],
   ])('answer at once for %s before a forbidden character', (_case, command) => {
-    const start = performance.now()
-    expect(isReadOnly(command)).toBe(false)
-    expect(performance.now() - start).toBeLessThan(1000)
+    const time = processorTimeOf(() => {
+      expect(isReadOnly(command)).toBe(false)
+    })
+    expect(time).toBeLessThan(1000)
   })
 })
 

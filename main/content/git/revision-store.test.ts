@@ -86,7 +86,7 @@ it('keeps a row of changes so that other programs read the same', async () => {
   const whole = await service.diffRevisions(toNewer)
   expect(whole.files.map(({ status }) => status)).toEqual(Object.keys(second).map(() => 'added'))
   expect(readdirSync(storage.workspaceContentApplyStagingDir)).toEqual([])
-}, 60_000)
+})
 
 it('refuses changes that are stale, or reach beyond their file', async () => {
   const parent = await commit(null, create('a.txt', 'a\n'), create('b.txt', 'b\n'))
@@ -105,7 +105,7 @@ it('refuses changes that are stale, or reach beyond their file', async () => {
   ]
   for (const [operation, refusal] of cases) await expect(commit(parent, operation)).rejects.toThrow(refusal)
   await expect(content.revisions.verifyCommit('w1', '../set', parent)).rejects.toThrow('worksetId is not a safe')
-}, 60_000)
+})
 
 it('bounds reads and diffs, and tells renamed and binary files', async () => {
   const { revisions } = content
@@ -139,4 +139,4 @@ it('bounds reads and diffs, and tells renamed and binary files', async () => {
   const read = (path: string) => revisions.readFile({ ...workset, gitOid: toGitOid, path, maxBytes: 7 })
   expect([await read('old.png'), await read('d')]).toEqual([undefined, undefined])
   await expect(read('new.png')).rejects.toThrow('Workspace content read exceeds 7 bytes')
-}, 60_000)
+})

@@ -36,7 +36,7 @@ it('cuts a tall document into parts, and finds what is too wide or too tall', as
   const lastRow = await sharp(parts[1]?.payload).removeAlpha().raw().toBuffer()
   expect(lastRow).toEqual(Buffer.alloc(1280 * 3, Buffer.from([0, 0, 255])))
   await expect(render('text/html', '<div style="height: 48000px"></div>')).rejects.toThrow('高度上限：document')
-}, 90_000)
+})
 
 it('lets no document reach outside', async () => {
   let connections = 0
@@ -54,7 +54,7 @@ it('lets no document reach outside', async () => {
   expect(sections[0]?.renderSha256).toBe(sections[2]?.renderSha256)
   await render('text/html', loaders)
   expect(connections).toBe(0)
-}, 90_000)
+})
 
 it('gives up its page at the quit', async () => {
   const work = new RunningWork()

@@ -14,7 +14,7 @@ function open(...options: Parameters<typeof openConnectors>) {
 
 const entriesOf = (block: string) => JSON.parse(block.split('\n').slice(2, -1).join('\n'))
 
-it('installs, signs in, brings the skills and switches them', { timeout: 90_000 }, async () => {
+it('installs, signs in, brings the skills and switches them', async () => {
   const { folder, service, vendors, skills, opened, installed } = open()
   vendors.set({ splitsUrl: true, textAroundJson: true })
   mkdirSync(join(folder, '.agents/skills/lark-doc/left-over'), { recursive: true })
@@ -70,19 +70,19 @@ it('writes no skill at all when one has a path that leads out', async () => {
 it('lets a turn go on past a hanging program, whose child ends too, and past unreadable skills', async () => {
   const { folder, service, vendors, skills } = open({
     runProcess: (command, args, options) =>
-      runCliProcess(command, args, args.includes('status') ? { ...options, timeoutMs: 3_000 } : options),
+      runCliProcess(command, args, args.includes('status') ? { ...options, timeoutMs: 8_000 } : options),
   })
   await service.prepareInBackground()
   vendors.set({ hangsAt: 'auth status' })
   const [, feishu] = entriesOf(await service.getRuntimeContext('W1'))
   expect(feishu).toMatchObject({ status: 'failed', authenticated: null, authentication: 'unknown' })
   expect(vendors.commands.at(-1)).toContain('auth status')
-  await expect.poll(() => processesIn(folder), { timeout: 10_000 }).toEqual([])
+  await expect.poll(() => processesIn(folder)).toEqual([])
 
   vendors.set({ hangsAt: '' })
   Object.defineProperty(skills, 'all', { get: () => expect.fail('unreadable') })
   expect(await service.getRuntimeContext('W1')).toBe('')
-}, 60_000)
+})
 
 const processesIn = (folder: string) =>
   readdirSync('/proc').filter(id => {

@@ -11,8 +11,6 @@ import { openPartners } from '../testing'
 import { GatewayService } from './gateway-service'
 import type { GatewaySessions } from './gateway-session-bridge'
 
-const PATIENCE = { timeout: 15_000 }
-
 let partners: Awaited<ReturnType<typeof openPartners>>
 let dingTalk: LocalDingTalk
 let robot: LocalRobot
@@ -46,11 +44,11 @@ function tell(...events: object[]) {
 
 async function write(sender: string, text: string, group?: string): Promise<string> {
   robot.say(sender, text, group)
-  await expect.poll(() => sessions.sendMessage.mock.lastCall?.[1], PATIENCE).toBe(text)
+  await expect.poll(() => sessions.sendMessage.mock.lastCall?.[1]).toBe(text)
   return sessions.sendMessage.mock.lastCall?.[0] ?? ''
 }
 
-const replies = () => expect.poll(() => robot.replies, PATIENCE)
+const replies = () => expect.poll(() => robot.replies)
 
 beforeEach(async () => {
   partners = await openPartners()
@@ -118,7 +116,7 @@ it('never lets a reply approve a request that the chat has not seen', async () =
   await replies().toEqual([expect.anything(), '当前权限请求已失效。', expect.stringContaining('two')])
   expect(sessions.respondToPermission).not.toHaveBeenCalled()
   robot.say('ann', 'A')
-  await expect.poll(() => robot.replies.at(-1), PATIENCE).toContain('three')
+  await expect.poll(() => robot.replies.at(-1)).toContain('three')
   expect(sessions.respondToPermission).toHaveBeenCalledExactlyOnceWith('s1', 'two', true, false, { scope: 'session' })
 })
 
@@ -127,7 +125,7 @@ it('asks questions one by one, and forgets those that outlive their turn', async
   const ask = async () => {
     openQuestions = { requestId: 'q', sessionId: 's1', questions, createdAt: '', expiresAt: '' }
     tell({ type: 'user_input_request' })
-    await expect.poll(() => robot.replies.at(-1), PATIENCE).toContain('1/2.')
+    await expect.poll(() => robot.replies.at(-1)).toContain('1/2.')
   }
   await write('ann', '你好')
   await ask()
@@ -177,13 +175,13 @@ it('stays silent after a stop, though a retry waited or a connect was under way'
   await write('ann', '你好')
   dingTalk.outage = 'drops'
   robot.dropSocket()
-  await expect.poll(() => dingTalk.openings, PATIENCE).toBe(2)
+  await expect.poll(() => dingTalk.openings).toBe(2)
   await gateway.stop()
   expect(sessions.cancelProcessing).toHaveBeenCalledWith('s1')
 
   dingTalk.outage = 'hangs'
   const starting = gateway.start()
-  await expect.poll(() => dingTalk.openings, PATIENCE).toBe(3)
+  await expect.poll(() => dingTalk.openings).toBe(3)
   await gateway.stop()
   await starting
   dingTalk.outage = undefined
@@ -193,7 +191,7 @@ it('stays silent after a stop, though a retry waited or a connect was under way'
 })
 
 it('connects by itself once the network is back that was missing at a reload', async () => {
-  const status = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk').status, PATIENCE)
+  const status = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk').status)
   dingTalk.outage = 'drops'
   gateway.notifyChannelConfigChanged()
   await status().toBe('error')
@@ -203,7 +201,7 @@ it('connects by itself once the network is back that was missing at a reload', a
 })
 
 it('tells a missing network from a refused secret, and drops the robot of a deleted partner', async () => {
-  const state = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk'), PATIENCE)
+  const state = () => expect.poll(() => gateway.getChannelState('W1', 'dingtalk'))
   robot.refusesSecret = true
   gateway.notifyChannelConfigChanged()
   await state().toEqual({ status: 'error', error: expect.stringContaining('Client Secret') })

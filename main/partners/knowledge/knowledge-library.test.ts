@@ -15,7 +15,6 @@ import { openKnowledgeLibrary } from './testing'
 // Every document is a scan here. The reader is a program of its own, which the journeys run.
 vi.mock('../../knowledge/extraction/run-document-worker', () => ({ extractDocumentInChildProcess: async () => '' }))
 
-const PATIENT = { timeout: 20_000 }
 const TEXT = '退货政策：签收之后七天之内可以无理由退货。'
 
 let partners: Awaited<ReturnType<typeof openPartners>>
@@ -72,7 +71,7 @@ it('imports in the background, and leaves one source for each file, whatever it 
   const states = async () =>
     (await sources()).map(({ title, extractionStatus }) => `${title} ${extractionStatus}`).sort()
   const titles = ['aux extracted', '扫描 ref', '换货 extracted', '退货 extracted', `${long.slice(2)} extracted`]
-  await expect.poll(states, PATIENT).toEqual(titles)
+  await expect.poll(states).toEqual(titles)
   expect(tasks()).toEqual(Array(5).fill('available'))
   expect(await library.listKnowledgeFiles('W1')).toMatchObject({ rawFileCount: 14, wikiPageCount: 5 })
   expect(await found('无理由')).toContain('七天')
@@ -107,7 +106,7 @@ it('advises a token for a long scan, reads it once there is one, and tells the t
   const { requests } = useParser({ pageLimit: true }, 'own-token')
   await importFiles({ '扫描.pdf': 'scan', '空白.docx': 'no text' }, { background: true })
   const read = { extractionStatus: 'cloud_extracted' }
-  await expect.poll(sources, PATIENT).toMatchObject([read, { ...read, title: '扫描', labels: ['合同'] }])
+  await expect.poll(sources).toMatchObject([read, { ...read, title: '扫描', labels: ['合同'] }])
   expect(await found('保修期')).toContain('三十六个月')
   expect(requests.filter(({ authorization, url }) => authorization && !url.includes('/api/v4/'))).toEqual([])
   const audit = partners.rows("SELECT details_json FROM audit_events WHERE event_type = 'knowledge.cloud-parsing'")
@@ -118,9 +117,9 @@ it('advises a token for a long scan, reads it once there is one, and tells the t
 it('stops the import of a source that is deleted, and fails those that a quit cut off', async () => {
   const { requests } = useParser({ silence: 'request' })
   const { imported } = await importFiles({ 'a.pdf': 'one', 'b.pdf': 'two', 'c.txt': TEXT }, { background: true })
-  await expect.poll(() => requests.length, PATIENT).toBe(1)
+  await expect.poll(() => requests.length).toBe(1)
   await library.deleteKnowledgeSource('W1', imported[0]?.uploadedPath ?? '')
-  await expect.poll(() => requests.length, PATIENT).toBe(2)
+  await expect.poll(() => requests.length).toBe(2)
   await library.stop()
 
   library = openKnowledgeLibrary(partners)
@@ -143,7 +142,7 @@ it('ends an import that met a full disk in plain words, once there is room', asy
   failExtraction(fullDisk)
   await new Promise<void>(onWaitingForRoom)
   write.mockRestore()
-  await expect.poll(sources, PATIENT).toMatchObject([{ extractionReason: expect.stringContaining('磁盘空间不足') }])
+  await expect.poll(sources).toMatchObject([{ extractionReason: expect.stringContaining('磁盘空间不足') }])
 })
 
 it("lists and deletes a template's sources and files without a record, and nothing outside", async () => {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
+import { processorTimeOf } from '../../../tests/processor-time'
 import { SAFE_MODE_CONFIG } from '../../config/permission-rules/safe-mode-config'
 import { host } from '../host'
 import { validateBashCommand } from './bash-validator'
@@ -102,10 +103,11 @@ describe('validateBashCommand', () => {
       'a[',
       '* ',
     ]
-    const start = performance.now()
-    for (const part of worst) validate(`find ${part.repeat(100_000 / part.length)}`)
+    const time = processorTimeOf(() => {
+      for (const part of worst) validate(`find ${part.repeat(100_000 / part.length)}`)
+    })
     // A check that takes more than linear time needs seconds.
-    expect(performance.now() - start).toBeLessThan(1500)
+    expect(time).toBeLessThan(1500)
   })
 })
 

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
+import { processorTimeOf } from '../../../tests/processor-time'
 import { host } from '../host'
 import { getCatastrophicCommandViolation } from './catastrophic-guard'
 
@@ -106,6 +107,6 @@ it.each([
   ['open quotes', `"'a`.repeat(33_000)],
   ['values', `A='${'a '.repeat(25_000)}'; cp ${Array.from({ length: 2400 }, (_, index) => `$A/${index}`).join(' ')}`],
   ['parent folders', `rm -rf ${'../'.repeat(33_000)}`],
-])('a long text of %s does not block the application', { timeout: 2_000 }, (_name, command) => {
-  getCatastrophicCommandViolation(command)
+])('a long text of %s does not block the application', (_name, command) => {
+  expect(processorTimeOf(() => getCatastrophicCommandViolation(command))).toBeLessThan(2_000)
 })

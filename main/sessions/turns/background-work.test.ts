@@ -24,7 +24,7 @@ it('ends a shell that outlived the agent program, with what it started', async (
   process.env.KORVANE_CLAUDE_HOME = join(sessions.folder, 'claude')
   const shells = new BackgroundShells(getDrellisClaudeConfigDir())
   const surroundings = { cwd: sessions.folder, env: process.env, options: {} }
-  const { id } = await shells.start('sleep 61 & wait', undefined, surroundings)
+  const { id } = await shells.start('sleep 600 & wait', undefined, surroundings)
   const kill = () => background.killShell(session.id, id)
   expect(await kill()).toEqual({ success: true })
   expect(await shells.find(id)).toMatchObject({ isRunning: false })

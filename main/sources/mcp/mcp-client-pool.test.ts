@@ -8,6 +8,9 @@ import { openSourceWorkspace } from '../testing'
 import { McpClientPool } from './mcp-client-pool'
 import { startRemoteServer } from './testing/remote-server'
 
+/** After a minute a client stops waiting for a silent server by itself. */
+const BEFORE_IT_GIVES_UP = { timeout: 50_000 }
+
 let workspace: ReturnType<typeof openSourceWorkspace>
 let remote: Awaited<ReturnType<typeof startRemoteServer>>
 let pool: McpClientPool
@@ -113,7 +116,7 @@ describe('sync', () => {
     expect(startedServers().map(isRunning)).toEqual([false, true])
   })
 
-  it('does not wait for a source that failed last time, and takes it when it comes', async () => {
+  it('does not wait for a source that failed last time, and takes it when it comes', BEFORE_IT_GIVES_UP, async () => {
     remote.status = 503
     await pool.sync({ web: web() })
     let answer = () => {}
@@ -123,7 +126,7 @@ describe('sync', () => {
     })
     expect(await pool.sync({ web: web(), files: local() })).toEqual(['web'])
     answer()
-    await expect.poll(() => pool.getConnectedSlugs(), { timeout: 10_000 }).toEqual(['files', 'web'])
+    await expect.poll(() => pool.getConnectedSlugs()).toEqual(['files', 'web'])
   })
 
   it('leaves out local servers where they are not allowed', async () => {
@@ -150,8 +153,12 @@ describe('the processes of local servers', () => {
     expect(startedServers()).toHaveLength(2)
   })
 
-  it('do not hold up the end of the pool while they are silent', async () => {
-    const silent: StdioServerConfig = { type: 'stdio', command: 'sh', args: ['-c', `echo $$ > "${pidFile}"; sleep 60`] }
+  it('do not hold up the end of the pool while they are silent', BEFORE_IT_GIVES_UP, async () => {
+    const silent: StdioServerConfig = {
+      type: 'stdio',
+      command: 'sh',
+      args: ['-c', `echo $$ > "${pidFile}"; sleep 600`],
+    }
     const connecting = pool.sync({ silent, b: local() })
     await vi.waitFor(() => expect(startedServers()).toHaveLength(1))
     await pool.dispose()

@@ -51,7 +51,7 @@ describe('a remote server', () => {
     vi.stubEnv('KORVANE_CLAUDE_HOME', folder)
     resetClaudeConfigCheck()
     setPathToClaudeCodeExecutable(await agentProgramPath())
-  }, 60_000)
+  })
   afterAll(() => {
     setPathToClaudeCodeExecutable(undefined)
     vi.unstubAllEnvs()

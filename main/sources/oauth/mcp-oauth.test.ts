@@ -16,7 +16,7 @@ it("signs in at the library's example server, which demands the resource that a 
   const server = spawn(process.execPath, [script, '--oauth', '--oauth-strict'], { env, stdio: 'ignore' })
   try {
     const url = `http://localhost:${env.MCP_PORT}/mcp`
-    await expect.poll(() => fetch(url), { timeout: 20_000 }).toMatchObject({ status: 401 })
+    await expect.poll(() => fetch(url)).toMatchObject({ status: 401 })
     const { tokens } = await new DrellisOAuth({ mcpUrl: url }, { onStatus() {}, onError() {} }).authenticate()
     const headers = { Authorization: `Bearer ${tokens.accessToken}` }
     const client = new DrellisMcpClient({ transport: 'http', url, headers })

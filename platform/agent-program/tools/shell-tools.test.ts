@@ -49,17 +49,17 @@ describe('Bash', () => {
   })
 
   it('stops a command at its time-out, with what it started, and keeps its output', async () => {
-    const command = 'echo begun; (trap "" TERM; echo $BASHPID > pid; sleep 60; sleep 60) & wait'
-    expect(await bed.run(bashTool, { command, timeout: 300 })).toMatch(
-      /^\[failed\] The command was stopped after 0.3 s.*\nbegun/s,
+    const command = 'echo begun; (trap "" TERM; echo $BASHPID > pid; sleep 600; sleep 600) & wait'
+    expect(await bed.run(bashTool, { command, timeout: 2_500 })).toMatch(
+      /^\[failed\] The command was stopped after 2.5 s.*\nbegun/s,
     )
     const pid = Number(readFileSync(join(bed.cwd, 'pid'), 'utf8'))
-    await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 3_000)
+    await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
   })
 
   it('ends when the query does', async () => {
     const abort = new AbortController()
-    const running = bashTool.run({ command: 'touch begun; sleep 60' }, { ...bed.context, signal: abort.signal })
+    const running = bashTool.run({ command: 'touch begun; sleep 600' }, { ...bed.context, signal: abort.signal })
     await vi.waitFor(() => expect(existsSync(join(bed.cwd, 'begun'))).toBe(true))
     abort.abort()
     expect(await running).toMatchObject({ isError: true })
@@ -94,7 +94,7 @@ describe.each([false, true])('a background shell, sandbox %s', sandboxed => {
   })
 
   it('is found and ended by a later query, with its children', async () => {
-    const id = await start("echo ready; sh -c 'sleep 61; :'; echo never")
+    const id = await start("echo ready; sh -c 'sleep 600; :'; echo never")
     later()
     await vi.waitFor(async () => {
       expect(await bed.run(taskOutputTool, { task_id: id })).toBe('Status: running\nready')

@@ -12,6 +12,7 @@ import { profileOf } from '../records/accounts'
 import type { RoleTemplates } from '../records/role-templates'
 import { Refusal } from '../refusal'
 import { code, pageFields, pageOf, type Route, route } from '../route'
+import type { StoreApp } from '../seeds/apps'
 import type { Downloads } from '../store'
 import { CapabilitySummary } from './partners'
 
@@ -47,7 +48,12 @@ const Listing = z.object({
 const holds = ({ name, description, tags }: StoreTemplateRow, keyword: string): boolean =>
   [name, description, ...tags].some(text => text.toLowerCase().includes(keyword))
 
-export const roleTemplateRoutes = (templates: RoleTemplates, files: Files, downloads: Downloads): Route[] => [
+export const roleTemplateRoutes = (
+  templates: RoleTemplates,
+  storeApps: readonly StoreApp[],
+  files: Files,
+  downloads: Downloads,
+): Route[] => [
   route(
     templateList,
     z.object({ ...pageFields, keyword: optionalText, category: optionalText, tag: optionalText }),
@@ -75,6 +81,12 @@ export const roleTemplateRoutes = (templates: RoleTemplates, files: Files, downl
   route(publishTemplate, Listing, (listing, account) => {
     if (profileOf(account).canPublishDhTemplate !== 1) throw new Refusal('您的账号没有发布职业模板的权限。')
     if (!files.holds(listing.bundleUrl)) throw new Refusal('模板包还没有上传，请重新发布。')
+    // Nobody else could hire it, and an own app is never handed out: its flow may hold its author's passwords.
+    const ownApps = listing.dependencies.apps.filter(app => !storeApps.some(({ info }) => info.appCode === app.appCode))
+    if (ownApps.length > 0) {
+      const names = ownApps.map(({ name }) => `“${name}”`).join('')
+      throw new Refusal(`${names}是自建应用，别人无法获取。请先在“可调用应用”里关闭，再发布。`)
+    }
     return templates.publish(account, listing)
   }),
 ]

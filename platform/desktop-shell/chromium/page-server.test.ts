@@ -93,8 +93,8 @@ it.runIf(process.platform === 'linux').each([
     await once(stranger, 'data')
     if (leaves) stranger.destroy()
   }
-  // The strangers' own ends lie in this process too.
-  await expect.poll(countOpen, { timeout: 10_000 }).toBeLessThanOrEqual(before + (leaves ? 0 : strangers.length))
+  // The strangers' own ends lie in this process too. After half a minute of silence all would be closed anyway.
+  await expect.poll(countOpen, { timeout: 20_000 }).toBeLessThanOrEqual(before + (leaves ? 0 : strangers.length))
   for (const stranger of strangers) stranger.destroy()
 })
 

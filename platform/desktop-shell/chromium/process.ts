@@ -6,6 +6,7 @@ import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { localeFallback, localeLanguage } from '../locale-fallback'
+import { ADDRESS_BAR_PAGES } from './address-bar-pages'
 import { chromiumPlaces } from './chromium-places.mjs'
 import { DevToolsPipe } from './devtools-pipe'
 
@@ -47,7 +48,7 @@ const QUIET = [
   '--disable-sync',
   // Pages that come back out of a cache would not report that they have loaded. A spare process for the next tab
   // would start just when the first window needs the machine, and then wait in vain.
-  '--disable-features=BackForwardCache,SpareRendererForSitePerProcess,Translate',
+  `--disable-features=BackForwardCache,SpareRendererForSitePerProcess,Translate,${ADDRESS_BAR_PAGES}`,
   '--hide-crash-restore-bubble',
   '--password-store=basic',
 ]

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { shouldShowContent } from './stream-display'
 
 const words = (count: number, end = '') => Array(count).fill('word').join(' ') + end
@@ -21,6 +21,7 @@ it.each([
   ['threshold_met', 1000, `${'回访'.repeat(40)}。`],
   ['buffering', 1000, '我先看一下订单表。'],
 ])('decides "%s" after %i ms', (reason, elapsed, text) => {
+  vi.setSystemTime(Date.now())
   expect(shouldShowContent(text, true, Date.now() - elapsed).reason).toBe(reason)
 })
 

@@ -11,9 +11,11 @@ export interface Box {
   height: number
 }
 
-/** One line of a marked passage, from the top left corner of the content root. */
-export interface AnnotationOverlayRect extends Box {
+/** A marked passage. */
+export interface AnnotationOverlayMark {
   id: string
+  /** At least one, from the top, measured from the top left corner of the content root. */
+  lines: Box[]
   color: string
   state: FollowUpState
 }
@@ -29,7 +31,7 @@ export interface AnnotationOverlayChip {
 }
 
 export interface AnnotationOverlayGeometry {
-  rects: AnnotationOverlayRect[]
+  marks: AnnotationOverlayMark[]
   chips: AnnotationOverlayChip[]
   unresolved: UnresolvedAnnotation[]
 }
@@ -85,40 +87,53 @@ function getClientRectsForOffsets(
   segments: readonly TextSegment[],
   { start, end }: TextRange,
   areaOf: ReturnType<typeof visibleAreas>,
+  piece: Range,
 ): Box[] {
   const touched = segments.slice(
     firstSegment(segments, segment => segment.end > start),
     firstSegment(segments, segment => segment.start >= end),
   )
-  const piece = new Range()
-  return touched.flatMap(({ node, start: from }) => {
-    if (node.data === '\n') return []
+  const boxes: Box[] = []
+  for (const { node, start: from, end: to } of touched) {
+    const parent = node.parentElement
     // Of a very long text only what lies near the view is laid out, and asking for the rest would lay it out.
-    if (!node.parentElement?.checkVisibility({ contentVisibilityAuto: true })) return []
-    piece.setStart(node, Math.max(0, start - from))
-    piece.setEnd(node, Math.min(node.length, end - from))
-    const area = areaOf(node.parentElement)
-    const rects = Array.from(piece.getClientRects(), plainBox).map(rect => (area ? intersect(area, rect) : rect))
-    // What is only there to be read aloud, as beside each formula, keeps one pixel.
-    return rects.filter(({ width, height }) => width > 0 && height > 1)
-  })
+    if (node.data === '\n' || !parent?.checkVisibility({ contentVisibilityAuto: true })) continue
+    piece.setStart(node, Math.max(start, from) - from)
+    piece.setEnd(node, Math.min(end, to) - from)
+    const area = areaOf(parent)
+    const rects = piece.getClientRects()
+    // The list's own iterator is several times slower.
+    for (let place = 0, rect = rects.item(0); rect; rect = rects.item(++place)) {
+      const box = area ? intersect(area, plainBox(rect)) : plainBox(rect)
+      // What is only there to be read aloud, as beside each formula, keeps one pixel.
+      if (box.width > 0 && box.height > 1) boxes.push(box)
+    }
+  }
+  return boxes
 }
+
+/** Where records lie in a root's text. That holds until the text changes, however it is laid out. */
+export function anchorAnnotations(root: Element, annotations: readonly MessageAnnotation[]) {
+  const segments = collectTextSegments(root)
+  return { segments, ...resolveTextAnnotations(joinSegments(segments), annotations) }
+}
+
+export type AnchoredAnnotations = ReturnType<typeof anchorAnnotations>
 
 export function computeAnnotationOverlayGeometry({
   root,
-  renderedAnnotations,
+  anchored: { segments, resolved, unresolved },
   persistedAnnotations,
 }: {
   root: HTMLElement
-  renderedAnnotations: readonly MessageAnnotation[]
+  anchored: AnchoredAnnotations
   /** Only these are numbered. */
   persistedAnnotations: readonly MessageAnnotation[]
 }): AnnotationOverlayGeometry {
-  if (renderedAnnotations.length === 0) return { rects: [], chips: [], unresolved: [] }
-  const segments = collectTextSegments(root)
-  const { resolved, unresolved } = resolveTextAnnotations(joinSegments(segments), renderedAnnotations)
   const numbers = new Map(persistedAnnotations.map(({ id }, place) => [id, place + 1]))
   const areaOf = visibleAreas(root)
+  // One for all: until a range is collected, every change of the page has to keep it up to date.
+  const piece = new Range()
   const origin = plainBox(root.getBoundingClientRect())
   // The document view grows as it opens, and the layer grows with it.
   const scale = Math.abs(origin.width - root.offsetWidth) < 1 ? 1 : origin.width / root.offsetWidth
@@ -129,15 +144,17 @@ export function computeAnnotationOverlayGeometry({
     height: height / scale,
   })
 
-  const rects: AnnotationOverlayRect[] = []
+  const marks: AnnotationOverlayMark[] = []
   const chips: AnnotationOverlayChip[] = []
   for (const { annotation, range } of resolved) {
     const state = getAnnotationFollowUpState(annotation)
     const color = annotationColorToCss(annotation.style?.color)
-    const lines = consolidateRectsByLine(getClientRectsForOffsets(segments, range, areaOf).map(inRoot))
-    for (const line of lines) rects.push({ ...line, id: annotation.id, color, state })
+    const lines = consolidateRectsByLine(getClientRectsForOffsets(segments, range, areaOf, piece).map(inRoot))
+    const [first] = lines
+    if (!first) continue
+    marks.push({ id: annotation.id, lines, color, state })
     const index = numbers.get(annotation.id)
-    if (index && lines[0]) chips.push({ annotation, index, left: rightOf(lines[0]), top: lines[0].top, state })
+    if (index) chips.push({ annotation, index, left: rightOf(first), top: first.top, state })
   }
-  return { rects, chips, unresolved }
+  return { marks, chips, unresolved }
 }

@@ -13,19 +13,23 @@ export interface TextSegment extends TextRange {
 
 const MARKS = '[data-dr-annotation-overlay], [data-dr-annotation-index]'
 
+function textNodesIn(root: Element): Text[] {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  const nodes: Text[] = []
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text)
+  return nodes
+}
+
 export function collectTextSegments(root: Element): TextSegment[] {
-  const marks = new Set<Node>(root.querySelectorAll(MARKS))
+  const ofMarks = new Set([...root.querySelectorAll(MARKS)].flatMap(textNodesIn))
   const segments: TextSegment[] = []
-  let offset = 0
-  const visit = (parent: Node) => {
-    for (let node = parent.firstChild; node; node = node.nextSibling) {
-      if (node instanceof Text) {
-        segments.push({ node, start: offset, end: offset + node.length })
-        offset += node.length
-      } else if (!marks.has(node)) visit(node)
-    }
+  let end = 0
+  for (const node of textNodesIn(root)) {
+    if (ofMarks.has(node)) continue
+    const start = end
+    end += node.length
+    segments.push({ node, start, end })
   }
-  visit(root)
   return segments
 }
 

@@ -120,7 +120,7 @@ export function useAnnotations(inputs: AnnotationInputs & { isStreaming: boolean
         : annotations,
     [annotations, previewed, messageId, sessionId],
   )
-  const { rects, chips } = useOverlayGeometry(rootRef, drawn, annotations)
+  const { marks, chips } = useOverlayGeometry(rootRef, drawn, annotations)
 
   const island: AnnotationIslandMenuProps | undefined = renderState && {
     anchor: renderState.selectionMenuAnchor,
@@ -149,5 +149,5 @@ export function useAnnotations(inputs: AnnotationInputs & { isStreaming: boolean
     onDelete: renderState.activeAnnotationDetail ? () => void remove().catch(logFailure) : undefined,
     onExitComplete: handleExitComplete,
   }
-  return { rootRef, layer: { rects, chips, onChipOpen: isInteractive ? openFromAnnotation : undefined }, island }
+  return { rootRef, layer: { marks, chips, onChipOpen: isInteractive ? openFromAnnotation : undefined }, island }
 }

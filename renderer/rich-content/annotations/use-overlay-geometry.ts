@@ -2,9 +2,14 @@ import { type RefObject, useLayoutEffect, useState } from 'react'
 import type { MessageAnnotation } from '../../../common/sessions/message-annotation'
 import { applyBlockAnnotationMarker, clearAnnotationMarks, clearBlockAnnotationMarkers } from './block-markers'
 import { isInside } from './dom-selection'
-import { type AnnotationOverlayGeometry, computeAnnotationOverlayGeometry } from './overlay-geometry'
+import {
+  type AnchoredAnnotations,
+  type AnnotationOverlayGeometry,
+  anchorAnnotations,
+  computeAnnotationOverlayGeometry,
+} from './overlay-geometry'
 
-const NOTHING: AnnotationOverlayGeometry = { rects: [], chips: [], unresolved: [] }
+const NOTHING: AnnotationOverlayGeometry = { marks: [], chips: [], unresolved: [] }
 
 /** These move text without changing it: a box that scrolls inside the answer, a part that is laid out only now. */
 const MOVING_EVENTS = ['scroll', 'contentvisibilityautostatechange']
@@ -22,32 +27,43 @@ export function useOverlayGeometry(
     let frame = 0
     let size = ''
     const sizeNow = () => `${root.offsetWidth} ${root.offsetHeight}`
-    const measure = () => {
-      frame = 0
+    // Scrolling a very long text measures in nearly every frame, and must not read all of it each time.
+    let anchored: AnchoredAnnotations | undefined
+    const anchor = () => {
       clearAnnotationMarks(root)
       clearBlockAnnotationMarkers(root)
       for (const annotation of renderedAnnotations) applyBlockAnnotationMarker(root, annotation)
-      setGeometry(computeAnnotationOverlayGeometry({ root, renderedAnnotations, persistedAnnotations }))
+      return anchorAnnotations(root, renderedAnnotations)
+    }
+    const measure = () => {
+      frame = 0
+      anchored ??= anchor()
+      setGeometry(computeAnnotationOverlayGeometry({ root, anchored, persistedAnnotations }))
       size = sizeNow()
     }
     const measureSoon = () => {
       frame ||= requestAnimationFrame(measure)
     }
-    const isOfText = ({ target }: MutationRecord) =>
+    const isOfText = ({ target }: MutationRecord | Event) =>
       target !== root && !isInside(target, '[data-dr-annotation-overlay]')
+    const onMove = (event: Event) => isOfText(event) && measureSoon()
     measure()
 
     const sizes = new ResizeObserver(() => size !== sizeNow() && measureSoon())
     sizes.observe(root)
-    const texts = new MutationObserver(changes => changes.some(isOfText) && measureSoon())
+    const texts = new MutationObserver(changes => {
+      if (!changes.some(isOfText)) return
+      anchored = undefined
+      measureSoon()
+    })
     texts.observe(root, { subtree: true, childList: true, characterData: true })
-    for (const type of MOVING_EVENTS) root.addEventListener(type, measureSoon, true)
+    for (const type of MOVING_EVENTS) root.addEventListener(type, onMove, true)
     document.fonts.addEventListener('loadingdone', measureSoon)
     return () => {
       cancelAnimationFrame(frame)
       sizes.disconnect()
       texts.disconnect()
-      for (const type of MOVING_EVENTS) root.removeEventListener(type, measureSoon, true)
+      for (const type of MOVING_EVENTS) root.removeEventListener(type, onMove, true)
       document.fonts.removeEventListener('loadingdone', measureSoon)
       clearBlockAnnotationMarkers(root)
     }

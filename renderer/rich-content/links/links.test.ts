@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { processorTimeOf } from '../../../tests/processor-time'
 import { getFileLinkMeta, IMAGE, SPREADSHEET } from './file-glyphs'
 import { resolveMarkdownLinkTarget } from './link-target'
 import { detectLinks, preprocessLinks } from './preprocess-links'
@@ -56,10 +57,11 @@ describe('links in running text', () => {
   })
 
   it('stays fast on long lines without a blank', () => {
-    const start = performance.now()
-    for (const unit of ['a.', '[', '`', '[a](', 'x/', '<a ', '``a', '[a [b] ', 'http://', '$$'])
-      preprocessLinks(unit.repeat(20_000))
-    expect(performance.now() - start).toBeLessThan(4_000)
+    const time = processorTimeOf(() => {
+      for (const unit of ['a.', '[', '`', '[a](', 'x/', '<a ', '``a', '[a [b] ', 'http://', '$$'])
+        preprocessLinks(unit.repeat(20_000))
+    })
+    expect(time).toBeLessThan(4_000)
     expect(detectLinks('a.ts '.repeat(2_000))).toHaveLength(2_000)
   })
 })
