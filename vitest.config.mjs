@@ -38,7 +38,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: LONGEST_JOURNEY_MS,
           hookTimeout: LONGEST_JOURNEY_MS,
-          maxWorkers: parseCLI(['vitest', ...process.argv.slice(2)], { allowUnknownOptions: true }).options.maxWorkers ?? '60%',
+          maxWorkers:
+            parseCLI(['vitest', ...process.argv.slice(2)], { allowUnknownOptions: true }).options.maxWorkers ?? '60%',
           sequence: { groupOrder: 1 },
         },
       },

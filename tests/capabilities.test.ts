@@ -24,7 +24,12 @@ chatJourney('binds an app, runs it with own values and has them again without th
   const desk = new AppDesk(page, machine.cloud.url, machine.userData)
   const { id } = await desk.invoke('auth:get-profile')
   await desk.askCloud(`/app/store/download?appCode=form-fill&userId=${id}&sign=korvane`)
-  await add(page, '添加应用', '表单填写练习')
+  await button(page, '添加应用').click()
+  const menu = dialog(page, '搜索应用')
+  await menu.getByRole('searchbox').fill('表单')
+  await menu.getByRole('button', { name: '表单填写练习' }).waitFor()
+  await menu.getByRole('searchbox').press('ArrowDown')
+  await page.keyboard.press('Enter')
   await unfold(page, '应用')
   await button(page, '运行表单填写练习').click()
   const name = dialog(page, '启动应用').getByRole('textbox', { name: '姓名' })
@@ -123,6 +128,8 @@ chatJourney('adds skills, a connector and a schedule beside the chat', async (_f
     await page.getByRole('article', { name: 'Stock' }).getByRole('button', { name: '去授权' }).click()
     await dialog(page, '连接 Stock').getByRole('textbox').fill('key')
     await page.keyboard.press('Enter')
+    // The catalogue, from which the dialog came, is gone.
+    await button(page, '添加连接器').and(page.locator(':focus')).waitFor()
     await unfold(page, '连接器')
     const find = async (question: string) => {
       const tools = [{ name: 'mcp__stock__find', input: {} }]

@@ -11,6 +11,10 @@ const ADDRESSES = [
   ['noProxy', 'NO_PROXY'],
 ] as const
 
+const HIDDEN_PASSWORD = ':******@'
+
+const hidePassword = (address: string) => address.replace(/^([^/]*\/\/[^:/]*):.*@/s, `$1${HIDDEN_PASSWORD}`)
+
 export function getNetworkProxySettings(): NetworkProxySettings | undefined {
   const stored = loadStoredConfig()?.networkProxy
   if (!stored) return undefined
@@ -26,11 +30,28 @@ export function getNetworkProxySettings(): NetworkProxySettings | undefined {
   return settings
 }
 
+/** The proxy belongs to the computer, so whoever signs in sees its addresses, but not their passwords. */
+export function getShownProxySettings(): NetworkProxySettings | undefined {
+  const settings = getNetworkProxySettings()
+  for (const [address] of ADDRESSES) if (settings?.[address]) settings[address] = hidePassword(settings[address])
+  return settings
+}
+
+/** A hidden password stays with the address that it was typed for, and goes to no other. */
+function withStoredPassword(text: string, address: (typeof ADDRESSES)[number][0]): string {
+  const settings = getNetworkProxySettings()
+  const candidates = [settings?.[address], settings?.httpProxy, settings?.httpsProxy]
+  const stored = candidates.find(candidate => candidate && hidePassword(candidate) === text)
+  if (!stored) throw new Error('代理地址已更改，请重新输入其中的密码')
+  return stored
+}
+
 /** Blank addresses are dropped. Settings that are off and hold no address are removed. */
 export function setNetworkProxySettings(settings: NetworkProxySettings): void {
   const normalized: NetworkProxySettings = { enabled: Boolean(settings.enabled) }
   for (const [address] of ADDRESSES) {
-    const text = textOrNull(settings[address])
+    const typed = textOrNull(settings[address])
+    const text = typed?.includes(HIDDEN_PASSWORD) ? withStoredPassword(typed, address) : typed
     // No program starts with this character in a variable.
     if (text?.includes('\0')) throw new Error('代理设置中含有无效的字符，请重新输入')
     // A password stands before the "@".

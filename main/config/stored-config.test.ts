@@ -5,7 +5,12 @@ import type { StoredConfig } from '../../common/config/stored-config'
 import { createInMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
 import { loadConfigDefaults } from './config-defaults'
-import { getNetworkProxySettings, getProxyEnvVars, setNetworkProxySettings } from './network-proxy'
+import {
+  getNetworkProxySettings,
+  getProxyEnvVars,
+  getShownProxySettings,
+  setNetworkProxySettings,
+} from './network-proxy'
 import {
   clearGitBashPath,
   getBrowserToolEnabled,
@@ -116,6 +121,11 @@ it('leads child processes through the proxy only while it is on', () => {
   setNetworkProxySettings({ enabled: true, httpProxy: 'http://ann:s3cret@proxy:8080' })
   expect(JSON.stringify(loadStoredConfig())).not.toContain('s3cret')
   expect(getProxyEnvVars().HTTP_PROXY).toBe('http://ann:s3cret@proxy:8080')
+  const hidden = 'http://ann:******@proxy:8080'
+  expect(getShownProxySettings()).toEqual({ enabled: true, httpProxy: hidden })
+  expect(() => setNetworkProxySettings({ enabled: true, httpProxy: 'http://ann:******@other' })).toThrow('重新输入')
+  setNetworkProxySettings({ enabled: true, httpProxy: hidden, httpsProxy: hidden })
+  expect(getNetworkProxySettings()?.httpsProxy).toBe('http://ann:s3cret@proxy:8080')
   expect(() => setNetworkProxySettings({ enabled: true, noProxy: 'a\0b' })).toThrow('无效的字符')
   setNetworkProxySettings({ enabled: false })
   expect(getNetworkProxySettings()).toBeUndefined()

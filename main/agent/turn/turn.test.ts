@@ -154,14 +154,15 @@ it('keeps messages for the main conversation while a subagent works', async () =
 })
 
 it('stops with everything that runs, and works in the next turn', async () => {
-  bed = await openAgentBed(bash('echo $$ > pid; exec sleep 600'), 'Here I am.')
+  // Other tests sleep too, and in its sandbox a command doesn't know its real id.
+  const command = `sleep 600.${process.pid}`
+  bed = await openAgentBed(bash(command), 'Here I am.')
   const agent = await bed.createAgent('s1')
   const reading = readTurn(agent.chat('Sleep'))
-  const pidFile = join(bed.workspace.rootPath, 'pid')
-  await vi.waitFor(() => expect(readFileSync(pidFile, 'utf8')).toMatch(/\d\n/))
-  const pid = readFileSync(pidFile, 'utf8').trim()
   const isSleeping = () =>
-    spawnSync('ps', ['-o', 'args=', '-p', pid], { encoding: 'utf8' }).stdout.trim() === 'sleep 600'
+    String(spawnSync('ps', ['-eo', 'args='], { maxBuffer: 2 ** 26 }).stdout)
+      .split('\n')
+      .includes(command)
   await expect.poll(isSleeping).toBe(true)
 
   const stoppedAt = performance.now()

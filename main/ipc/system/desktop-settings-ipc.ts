@@ -1,5 +1,5 @@
 import { desktopSettings } from '../../../common/ipc/channels/desktop-settings'
-import { getNetworkProxySettings, setNetworkProxySettings } from '../../config/network-proxy'
+import { getShownProxySettings, setNetworkProxySettings } from '../../config/network-proxy'
 import {
   getBundledDefaultPermissionsPath,
   loadRawDefaultPermissions,
@@ -10,7 +10,7 @@ import type { AiSessionService } from '../../partners/facade/ai-session-service'
 
 export function registerDesktopSettingsIpc(workspaces: Pick<AiSessionService, 'getWorkspaceOrThrow'>): void {
   handleFamily(desktopSettings, {
-    getNetworkProxySettings: () => getNetworkProxySettings() ?? null,
+    getNetworkProxySettings: () => getShownProxySettings() ?? null,
     setNetworkProxySettings: (_context, settings) => setNetworkProxySettings(settings),
     getDefaultPermissionsConfig: () => ({
       config: loadRawDefaultPermissions(),

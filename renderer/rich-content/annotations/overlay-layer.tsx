@@ -36,7 +36,7 @@ export const AnnotationOverlayLayer = memo(function AnnotationOverlayLayer({
 })
 
 /** Its lines are styled and laid out only near the view: a long answer can have a thousand marked lines. */
-function Mark({ lines, color, state }: AnnotationOverlayMark) {
+const Mark = memo(function Mark({ lines, color, state }: AnnotationOverlayMark) {
   const from = lines[0]?.top ?? 0
   const to = lines.reduce((lowest, line) => Math.max(lowest, bottomOf(line)), from)
   const look = cn('absolute rounded-[4px] bg-current', RECT_LOOKS[state])
@@ -55,7 +55,7 @@ function Mark({ lines, color, state }: AnnotationOverlayMark) {
       ))}
     </div>
   )
-}
+})
 
 const Chip = memo(function Chip({
   annotation,

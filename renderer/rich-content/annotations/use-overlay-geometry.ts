@@ -14,6 +14,36 @@ const NOTHING: AnnotationOverlayGeometry = { marks: [], chips: [], unresolved: [
 /** These move text without changing it: a box that scrolls inside the answer, a part that is laid out only now. */
 const MOVING_EVENTS = ['scroll', 'contentvisibilityautostatechange']
 
+/** Hundreds of marks at once would hold the page. */
+const MARKS_PER_FRAME = 40
+
+/** Measures the marks from `from` on, as many as a frame takes, and gives what puts them among the others. */
+function measurePart(
+  root: HTMLElement,
+  anchored: AnchoredAnnotations,
+  from: number,
+  persistedAnnotations: readonly MessageAnnotation[],
+) {
+  const { resolved } = anchored
+  const to = from + MARKS_PER_FRAME
+  const part = computeAnnotationOverlayGeometry({
+    root,
+    anchored: { ...anchored, resolved: resolved.slice(from, to) },
+    persistedAnnotations,
+  })
+  const places = new Map(resolved.map(({ annotation }, place) => [annotation.id, place]))
+  const among = <Item>(old: Item[], measured: Item[], idOf: (item: Item) => string) => [
+    ...old.filter(item => (places.get(idOf(item)) ?? from) < from),
+    ...measured,
+    ...old.filter(item => (places.get(idOf(item)) ?? from) >= to),
+  ]
+  return ({ marks, chips }: AnnotationOverlayGeometry): AnnotationOverlayGeometry => ({
+    marks: among(marks, part.marks, mark => mark.id),
+    chips: among(chips, part.chips, chip => chip.annotation.id),
+    unresolved: part.unresolved,
+  })
+}
+
 /** Keeps the marks on their words, whatever moves these: a late picture, a sorted table, a narrower column. */
 export function useOverlayGeometry(
   rootRef: RefObject<HTMLElement | null>,
@@ -35,13 +65,20 @@ export function useOverlayGeometry(
       for (const annotation of renderedAnnotations) applyBlockAnnotationMarker(root, annotation)
       return anchorAnnotations(root, renderedAnnotations)
     }
+    // A round over all marks is finished before the next begins, or in a moving text the last would never get their turn.
+    let next = 0
+    let hasMoved = false
     const measure = () => {
-      frame = 0
+      if (next === 0) hasMoved = false
       anchored ??= anchor()
-      setGeometry(computeAnnotationOverlayGeometry({ root, anchored, persistedAnnotations }))
+      setGeometry(measurePart(root, anchored, next, persistedAnnotations))
       size = sizeNow()
+      next += MARKS_PER_FRAME
+      if (next >= anchored.resolved.length) next = 0
+      frame = next > 0 || hasMoved ? requestAnimationFrame(measure) : 0
     }
     const measureSoon = () => {
+      hasMoved = true
       frame ||= requestAnimationFrame(measure)
     }
     const isOfText = ({ target }: MutationRecord | Event) =>

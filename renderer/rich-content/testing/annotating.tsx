@@ -10,6 +10,7 @@ const LENGTH = 60_000
 /** The most that a message stores. */
 const ANNOTATIONS = 200
 const ROUNDS = 5
+const PATIENCE_MS = 10_000
 
 const answer = chinese.repeat(Math.ceil(LENGTH / chinese.length)).slice(0, LENGTH)
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
@@ -24,7 +25,7 @@ function spreadOver(text: string): MessageAnnotation[] {
   })
 }
 
-/** How long the page stands still when all marks appear at once over a long answer. */
+/** The longest that the page stands still while all marks appear over a long answer. */
 export async function drawAnnotations(place: HTMLElement): Promise<number[]> {
   const root = createRoot(place)
   const draw = (annotations: MessageAnnotation[]) =>
@@ -37,12 +38,20 @@ export async function drawAnnotations(place: HTMLElement): Promise<number[]> {
   const annotations = spreadOver(getCanonicalText(place))
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
+    const countChips = () => place.querySelectorAll('[data-dr-annotation-index]').length
     const start = performance.now()
+    let before = start
+    let standstill = 0
     draw(annotations)
-    place.getBoundingClientRect()
-    times.push(performance.now() - start)
-    const chips = place.querySelectorAll('[data-dr-annotation-index]').length
-    if (chips !== ANNOTATIONS) throw new Error(`Only ${chips} annotations were drawn`)
+    do {
+      if (before - start > PATIENCE_MS) throw new Error(`Only ${countChips()} annotations were drawn`)
+      await pause(0)
+      place.getBoundingClientRect()
+      const now = performance.now()
+      standstill = Math.max(standstill, now - before)
+      before = now
+    } while (countChips() !== ANNOTATIONS)
+    times.push(standstill)
     draw([])
     await pause(100)
   }

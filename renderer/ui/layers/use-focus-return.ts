@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { type FocusEvent, useRef } from 'react'
 
 /** Where the focus returns from each layer: to its opener, or where it would from the layer of that one. */
 const waysBack = new WeakMap<EventTarget, Element[]>()
@@ -6,12 +6,17 @@ const waysBack = new WeakMap<EventTarget, Element[]>()
 /** Gives the focus back to where it was before a layer opened; the toolkit does so only for layers with a trigger. */
 export function useFocusReturn() {
   const wayBack = useRef<Element[]>([])
+  const remember = (layer: EventTarget | null, focused: Element | null) => {
+    const opener = openerOf(focused)
+    const below = opener?.closest('[role="dialog"]')
+    wayBack.current = opener ? [opener, ...((below && waysBack.get(below)) ?? [])] : []
+    if (layer) waysBack.set(layer, wayBack.current)
+  }
   return {
-    onOpenAutoFocus: ({ target }: Event) => {
-      const opener = openerOf(document.activeElement)
-      const below = opener?.closest('[role="dialog"]')
-      wayBack.current = opener ? [opener, ...((below && waysBack.get(below)) ?? [])] : []
-      if (target) waysBack.set(target, wayBack.current)
+    onOpenAutoFocus: (event: Event) => remember(event.target, document.activeElement),
+    /** The toolkit reports no opening when a control with `autoFocus` has taken the focus before it. */
+    onFocus: ({ currentTarget, relatedTarget }: FocusEvent) => {
+      if (!waysBack.has(currentTarget)) remember(currentTarget, relatedTarget)
     },
     onCloseAutoFocus: (event: Event) => {
       event.preventDefault()

@@ -117,6 +117,23 @@ it('shows nothing of partners that were left before they answered', async () => 
   expect(left.map(({ partner }) => partner.state.context)).toEqual([null, null])
 })
 
+it('shows a change of apps or connectors that ends after the user has left the partner and come back', async () => {
+  const { chat: left, end } = open('w1')
+  end()
+  asked = []
+  const { chat } = open('w1')
+  ends.push(chat.connectors.start())
+  await answer('getWorkspaceContext', { workspace: { apps: [{ appCode: 'removed' }] } })
+  await answer('listConnectors', [{ id: 'feishu', enabled: false }])
+
+  void left.partner.refreshContext()
+  await answer('getWorkspaceContext', { workspace: { apps: [] } })
+  expect(chat.partner.state.context?.apps).toEqual([])
+  void left.connectors.setCliConnectorEnabled('feishu', true)
+  await answer('setConnectorEnabled', { id: 'feishu', enabled: true })
+  expect(chat.connectors.state.cliConnectors).toEqual([{ id: 'feishu', enabled: true }])
+})
+
 it('shows a message before anybody is asked, and gives it back when it could not be sent', async () => {
   const { chat } = open('w1')
   const draft = draftOf('w1')
