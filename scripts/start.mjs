@@ -1,18 +1,31 @@
 // `npm start`: builds what changed and opens the program, with the local cloud beside it unless another one is set.
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { connect } from 'node:net'
 import { dirname, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { build } from './build.mjs'
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 
 const PORT_HELD_BY_STRANGER = 3
+/** A cloud that keeps dying has a fault that no further start mends. */
+const MOST_CLOUD_RESTARTS = 5
+const CLOUD_RESTART_PAUSE_MS = 1_000
+
+let cloud
+let hasEnded = false
 
 await build()
-const cloud = await startLocalCloud()
+if (await needsLocalCloud()) {
+  cloud = await startLocalCloud()
+  // The program would give that stranger its login and conversations, and run the flows that come back.
+  if (cloud.exitCode === PORT_HELD_BY_STRANGER) process.exit(1)
+}
 let program = startProgram(process.argv.slice(2))
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => program.kill(signal))
+if (cloud?.connected) void keepCloudRunning()
 
 function startProgram(args) {
   const child = spawn(process.execPath, [resolve(root, 'dist/main/index.js'), ...args], {
@@ -27,18 +40,21 @@ function startProgram(args) {
       program = startProgram(restart.slice(1))
       return
     }
+    hasEnded = true
     if (cloud?.connected) cloud.disconnect()
-    process.exitCode = code ?? 1
+    process.exitCode ??= code ?? 1
   })
   return child
 }
 
+async function needsLocalCloud() {
+  if (!process.env.KORVANE_CLOUD_URL) return true
+  const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL)
+  return ['127.0.0.1', 'localhost'].includes(hostname) && !(await listens(hostname, Number(port)))
+}
+
 /** The program reads the account key from a file that the cloud writes at its first start, so it waits for it. */
 async function startLocalCloud() {
-  if (process.env.KORVANE_CLOUD_URL) {
-    const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL)
-    if (!['127.0.0.1', 'localhost'].includes(hostname) || (await listens(hostname, Number(port)))) return undefined
-  }
   const child = spawn(process.execPath, [resolve(root, 'dist/cloud/index.js')], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     // A key meant for the whole group reaches the program first, which still saves to the cloud while it quits.
@@ -48,9 +64,28 @@ async function startLocalCloud() {
     child.once('message', done)
     child.once('exit', done)
   })
-  // The program would give that stranger its login and conversations, and run the flows that come back.
-  if (child.exitCode === PORT_HELD_BY_STRANGER) process.exit(1)
-  return child.connected ? child : undefined
+  return child
+}
+
+async function keepCloudRunning() {
+  for (let restarts = 0; ; restarts++) {
+    if (cloud.exitCode === null && cloud.signalCode === null) await once(cloud, 'exit')
+    if (hasEnded) return
+    if (cloud.exitCode === PORT_HELD_BY_STRANGER) {
+      process.exitCode = 1
+      program.kill()
+      return
+    }
+    if (restarts === MOST_CLOUD_RESTARTS) {
+      console.error('本地云端多次意外退出，不再自动启动。请退出程序，再运行 npm start。')
+      return
+    }
+    console.error('本地云端意外退出，正在重新启动。')
+    await pause(restarts * CLOUD_RESTART_PAUSE_MS, undefined, { ref: false })
+    if (hasEnded) return
+    cloud = await startLocalCloud()
+    if (hasEnded && cloud.connected) cloud.disconnect()
+  }
 }
 
 function listens(host, port) {

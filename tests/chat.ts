@@ -28,6 +28,13 @@ export async function signIn(machine: Machine): Promise<Page> {
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
+/** Does what closes the window, which may be gone before Chromium has confirmed the click or key. */
+export async function closeBy(page: Page, action: () => Promise<void>) {
+  const closed = page.waitForEvent('close')
+  await action().catch(error => expect(String(error)).toContain('has been closed'))
+  await closed
+}
+
 /** From the list of partners. */
 export async function openPartner(page: Page, place = 0) {
   await button(page, '开始任务').nth(place).click()

@@ -4,6 +4,7 @@ import {
   beginEndlessAnswer,
   button,
   chatJourney,
+  closeBy,
   conversation,
   holdModel,
   newConversation,
@@ -59,9 +60,7 @@ chatJourney('keeps what was said just before signing out', async (page, machine)
   await button(page, '停止生成').waitFor()
   await page.getByRole('button', { name: '账号与设置' }).click()
   await page.getByRole('menuitem', { name: '退出登录' }).click()
-  const ended = page.waitForEvent('close')
-  await button(page, '退出').click()
-  await ended
+  await closeBy(page, () => button(page, '退出').click())
   await machine.quit()
 
   const again = await signIn(machine)

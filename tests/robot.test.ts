@@ -5,7 +5,7 @@ import type { AiApi, WorkspaceSessionApi } from '../common/ipc/window'
 import { LocalDingTalk } from '../platform/dingtalk/testing/local-dingtalk'
 import { build } from '../scripts/build.mjs'
 import { apiOf } from './bridge'
-import { button, openList, openPartner, openPartnerCode, PHONE, signIn } from './chat'
+import { button, closeBy, openList, openPartner, openPartnerCode, PHONE, signIn } from './chat'
 import { CONVERSATION_GONE } from './page-errors'
 import { Machine } from './program'
 
@@ -114,10 +114,8 @@ it('lets an admitted person work with a partner through its robot', async () => 
 
   await page.getByRole('button', { name: '账号与设置' }).click()
   await page.getByRole('menuitem', { name: '退出登录' }).click()
-  const ended = page.waitForEvent('close')
-  await button(page, '退出').click()
+  await closeBy(page, () => button(page, '退出').click())
   await expect.poll(() => robot.isConnected).toBe(false)
-  await ended
   await machine.quit()
   const telling = readdirSync(machine.userData, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile() && !entry.parentPath.includes('chromium'))

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { build } from '../scripts/build.mjs'
-import { button, composer, PHONE, signIn } from './chat'
+import { button, closeBy, composer, PHONE, signIn } from './chat'
 import { Machine } from './program'
 
 let machine: Machine
@@ -67,9 +67,7 @@ it('is worked by keyboard alone, from signing in to signing out', async () => {
   await goTo(page.getByRole('menuitem', { name: '退出登录' }), 'ArrowDown')
   await press('Enter')
   await goTo(button(page, '退出'))
-  const ended = page.waitForEvent('close')
-  await press('Enter')
-  await ended
+  await closeBy(page, () => press('Enter'))
   await machine.quit()
   await signInForm(await machine.open()).waitFor()
 })
@@ -94,9 +92,9 @@ it('signs out when the login expires, whether the page or the main process notic
   }`)
   machine.expireLogins()
   await page.evaluate("aiApi.ensureManagedLlmConnection('test').catch(() => {})")
-  const ended = page.waitForEvent('close')
-  await page.getByRole('dialog', { name: '登录已过期' }).getByRole('button', { name: '确认' }).click()
-  await ended
+  await closeBy(page, () =>
+    page.getByRole('dialog', { name: '登录已过期' }).getByRole('button', { name: '确认' }).click(),
+  )
 })
 
 it('remembers a password without leaving it or the login in clear anywhere', async () => {

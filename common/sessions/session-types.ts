@@ -278,6 +278,8 @@ export interface SendMessageOptions {
   requiredSources?: string[]
   /** Waits for a running turn: it neither joins that nor cuts it off. */
   needsOwnTurn?: boolean
+  /** For an internal message: sending ends with its turn, also when it is queued, and never if the queue is dropped. */
+  waitsForAnswer?: boolean
   /** Official tools that the user chose for this one turn. */
   selectedOfficialToolSlugs?: string[]
   localKnowledgeFirst?: boolean

@@ -1,8 +1,10 @@
 import type { Dirent } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { copyFile, lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { isProcessRunning } from '../apps/executor/kill-process'
 import { chineseOrder } from '../digital-humans/skill-assets'
+import { log } from '../logging/product-log'
 import { assertSafeRelativePath } from './naming'
 
 export interface ListedFile {
@@ -49,8 +51,27 @@ export async function copyWithFolders(sourcePath: string, target: string): Promi
   await copyFile(sourcePath, target)
 }
 
-/** A new folder that only this user can enter. */
-export const makeTemporaryFolder = (prefix: string): Promise<string> => mkdtemp(join(tmpdir(), prefix))
+/** A new folder that only this user can enter. Its name tells which process works in it. */
+export const makeTemporaryFolder = (prefix: string): Promise<string> =>
+  mkdtemp(join(tmpdir(), `${prefix}korvane${process.pid}-`))
+
+const OWNER_IN_NAME = /-korvane(\d+)-[A-Za-z0-9]{6}$/
+
+/** What a killed program has left may hold a partner's knowledge. One that runs beside this keeps its own. Never fails. */
+export async function removeAbandonedTemporaryFolders(): Promise<void> {
+  const warn = (error: unknown) => log.warn('[role-templates] failed to remove abandoned temporary folders:', error)
+  for (const entry of (await listFolder(tmpdir()).catch(warn)) ?? []) {
+    const owner = OWNER_IN_NAME.exec(entry.name)?.[1]
+    if (!owner || !entry.isDirectory() || isProcessRunning(Number(owner))) continue
+    await removeOwnFolder(join(tmpdir(), entry.name)).catch(warn)
+  }
+}
+
+/** Another user could turn a part of his folder into a link while it is being removed. */
+async function removeOwnFolder(folder: string): Promise<void> {
+  const { uid } = await lstat(folder)
+  if (!process.getuid || uid === process.getuid()) await removeFolder(folder)
+}
 
 export const removeFolder = (folder: string): Promise<void> =>
   rm(folder, { recursive: true, force: true, maxRetries: 3 })

@@ -1,8 +1,9 @@
 import { existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { unzipSync } from 'fflate'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { answerKnowledgeQuery, callKnowledgeThread } from '../knowledge/knowledge-base'
+import { makeTemporaryFolder, removeAbandonedTemporaryFolders } from './folders'
 import { openRoles, type PackageFiles, type Roles, skillText, smallestPackage } from './testing'
 
 const json = JSON.stringify
@@ -208,6 +209,16 @@ it('refuses an export that no import would take, and leaves the earlier file who
     '.zip 文件',
   )
   expect(readFileSync(outputPath, 'utf8')).toBe('earlier')
+})
+
+it('removes the temporary folders of a killed program, and no others', async () => {
+  const { write } = fixture
+  const inUse = await makeTemporaryFolder('digital-human-template-publish-')
+  // No system gives out this id.
+  const ofKilled = basename(inUse).replace(String(process.pid), String(2 ** 31 - 1))
+  const [abandoned, other] = [write(`tmp/${ofKilled}`, { 'role.zip': '' }), write('tmp/other', { file: '' })]
+  await removeAbandonedTemporaryFolders()
+  expect([abandoned, inUse, other].map(existsSync)).toEqual([false, true, true])
 })
 
 it('removes no folder but those that it has handed out', async () => {

@@ -1,5 +1,6 @@
 import { pushes } from '../../common/ipc/channels/pushes'
 import { pushToWindows } from '../desktop/push'
+import { removeAbandonedTemporaryFolders } from '../role-templates/folders'
 import { type ServiceHooks, setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
 import { onWaitingForRoom } from '../store/full-disk'
 import { keepDatabaseCopy } from '../store/rescue/keep-database-copy'
@@ -79,5 +80,6 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   keepDatabaseCopy(getAppStorageLayout())
   void refreshAccountModel(partners)
   void failInterruptedImports(partners)
+  void removeAbandonedTemporaryFolders()
   setTimeout(preparePython, PYTHON_AFTER_MS, partners.digitalHumanRuntimeService).unref()
 }

@@ -17,7 +17,12 @@ export interface TaskSessionBinding {
 /** What app runs need of the conversations. */
 export interface BridgedSessions {
   publishToolReceipt(sessionId: string, receipt: ToolReceipt): void
-  sendMessage(sessionId: string, text: string, attachments: undefined, options: { internal: true }): Promise<void>
+  sendMessage(
+    sessionId: string,
+    text: string,
+    attachments: undefined,
+    options: { internal: true; waitsForAnswer: true },
+  ): Promise<void>
   runUtilityCompletion(sessionId: string, prompt: string): Promise<string>
   getSession(sessionId: string): Promise<Pick<Session, 'messages'> | null>
   reportUntoldResult(sessionId: string, text: string): Promise<void>
@@ -150,7 +155,8 @@ export class WorkspaceBridgeSessionBridge {
 
   /** The failure of a turn advises to send again, which here would run the app a second time. */
   private async tell(sessions: BridgedSessions, { id, sessionId, lastWord }: OwedResult, message: string) {
-    await sessions.sendMessage(sessionId, message, undefined, { internal: true })
+    // The queue keeps an internal message in memory only, so the result is owed until its own turn has ended.
+    await sessions.sendMessage(sessionId, message, undefined, { internal: true, waitsForAnswer: true })
     const session = await sessions.getSession(sessionId)
     if (session?.messages.at(-1)?.role === 'error') await sessions.reportUntoldResult(sessionId, lastWord)
     this.owed.remove(id)

@@ -79,7 +79,7 @@ async function waitForProcessExit(pid: number): Promise<boolean> {
   return !isProcessRunning(pid)
 }
 
-function isProcessRunning(pid: number): boolean {
+export function isProcessRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0)
   } catch (error) {

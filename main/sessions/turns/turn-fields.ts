@@ -11,6 +11,8 @@ export interface QueuedMessage {
   authRetry?: { errorCode?: string }
   /** Goes out again because a source was switched on for it. */
   activationRetry?: true
+  /** For a sender who waits for the answer. */
+  onTurnEnd?: () => void
 }
 
 /**

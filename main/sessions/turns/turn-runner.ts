@@ -43,11 +43,16 @@ export class TurnRunner implements Service<'turnRunner'> {
     // From here to the claim nothing is awaited: of several messages at once, one gets the turn.
     messageQueue.processNextQueuedMessage(sessionId)
     const turn = turnState.claim(session)
+    let onTurnEnd: (() => void) | undefined
+    const queuedTurnEnd = new Promise<void>(resolve => {
+      onTurnEnd = resolve
+    })
     if (!turn) {
       const allowSessionMetadataMutators = offersMetadataTools(session, entry)
-      orchestrator.handleProcessingMessage(session, { ...entry, allowSessionMetadataMutators })
+      orchestrator.handleProcessingMessage(session, { ...entry, allowSessionMetadataMutators, onTurnEnd })
     }
     await Promise.all([edits.clearPendingPlanExecution(sessionId), turn && this.runTurn(session, turn, entry)])
+    if (!turn && options.internal && options.waitsForAnswer) await queuedTurnEnd
   }
 
   async runTurn(session: ManagedSession, turn: Turn, entry: QueuedMessage): Promise<void> {
@@ -75,6 +80,7 @@ export class TurnRunner implements Service<'turnRunner'> {
       // After a hand-off, what was queued before it goes on now, unless the user was faster.
       messageQueue.processNextQueuedMessage(session.id)
       idlePools.noteUsed(session)
+      entry.onTurnEnd?.()
     }
   }
 

@@ -136,6 +136,7 @@ export interface TurnServices {
         message: string
         storedAttachments?: StoredAttachment[]
         options?: SendMessageOptions
+        onTurnEnd?: () => void
         allowSessionMetadataMutators: boolean
       },
     ): boolean

@@ -62,6 +62,29 @@ it('gives a new message to the running turn, and sends it by itself when the mod
   expect(said).toEqual(['Read it', 'Seen', 'Running Read...', 'First', 'Missed', 'OK', 'Missed, too', 'OK'])
 })
 
+it('lets the sender of a queued result wait until the agent has answered it', async () => {
+  const [working, telling] = [hold(), hold()]
+  turns = openTurns(
+    new ScriptedBackend([
+      [working.step, ...answer('First')],
+      [telling.step, ...answer('Told')],
+    ]),
+  )
+  const first = send('Go')
+  await working.reached
+  const options = { internal: true, waitsForAnswer: true }
+  const saidAtItsEnd = turns.services.turnRunner
+    .sendMessage(turns.session.id, 'Result', undefined, options)
+    .then(() => turns.said())
+  await vi.waitFor(() =>
+    expect(turns.session.messageQueue.length > 0 || turns.session.processingGeneration > 1).toBe(true),
+  )
+  working.release()
+  await Promise.all([first, telling.reached])
+  telling.release()
+  expect((await saidAtItsEnd).at(-1)).toEqual(['assistant', 'Told'])
+})
+
 it('starts no chat when the user stops before the agent is there', async () => {
   const backend = new ScriptedBackend()
   const creation = hold()

@@ -7,6 +7,15 @@ import type { FollowedTask, StepOutcome } from './workflow-runs'
 export const POLL_INTERVAL_MS = 2_000
 export const POLL_TIMEOUT_MS = 600_000
 
+const NO_REASON = '应用没有运行成功，也没有留下原因。详情请看“运行日志”。'
+const NOT_FOUND = '任务不存在，可能已被移出队列'
+/** For a run that gives no reason of its own. */
+const REASON_OF_STATUS = new Map([
+  ['cancelled', '应用的运行已取消'],
+  ['partial', '应用只完成了一部分。详情请看“运行日志”。'],
+  ['not_found', NOT_FOUND],
+])
+
 /** How an app run has ended, and what its step notes of it. */
 export interface TaskEnd {
   outcome: StepOutcome
@@ -63,7 +72,7 @@ export class TaskFollower {
     try {
       const result = await this.readResult(task)
       // It was taken out of the queue, or its start has failed.
-      if (!result) return failure('not_found')
+      if (!result) return failure(NOT_FOUND)
       // The receipt is there before the run has ended, but its files are taken over only afterwards.
       if (TERMINAL_STATUSES.has(result.status)) {
         return { outcome: judge(result), details: { appRunTaskId: task.taskId, receipt: result.receipt ?? undefined } }
@@ -80,5 +89,5 @@ function judge({ receipt, status: runStatus }: AppRunResult): StepOutcome {
   const status = receipt?.status ?? runStatus
   return status === 'success' || status === 'completed'
     ? { outputs: receipt?.outputs ?? {} }
-    : { error: receipt?.summary.error || status }
+    : { error: receipt?.summary.error || (REASON_OF_STATUS.get(status) ?? NO_REASON) }
 }

@@ -133,12 +133,22 @@ it.each([
   expect(service.listWorkflowRunsBySession('chat')).toEqual([])
 })
 
+it.each([
+  ['failed', '运行日志'],
+  ['cancelled', '已取消'],
+] as const)('gives a reason for a run that has %s without a receipt', async (status, reason) => {
+  const run = await start([step('a')])
+  bridge.taskStates.set('t1', { status, receipt: null })
+  await poll()
+  expect(run().steps[0]?.error).toContain(reason)
+})
+
 it('gives up on a task that nobody knows at once, and on one that never ends after ten minutes', async () => {
   const run = await start([step('a'), step('b')])
   bridge.taskStates.delete('t1')
   vi.setSystemTime(Date.now() + 8 * 3_600_000)
   await poll()
-  expect(run().steps).toMatchObject([{ error: 'not_found' }, { status: 'running' }])
+  expect(run().steps).toMatchObject([{ error: '任务不存在，可能已被移出队列' }, { status: 'running' }])
   await vi.advanceTimersByTimeAsync(POLL_TIMEOUT_MS)
   expect(run().steps[1]?.error).toBe('Task timed out after 602s')
 })

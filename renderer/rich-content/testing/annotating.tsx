@@ -45,7 +45,7 @@ export async function drawAnnotations(place: HTMLElement): Promise<number[]> {
     draw(annotations)
     do {
       if (before - start > PATIENCE_MS) throw new Error(`Only ${countChips()} annotations were drawn`)
-      await pause(0)
+      await new Promise(requestAnimationFrame)
       place.getBoundingClientRect()
       const now = performance.now()
       standstill = Math.max(standstill, now - before)

@@ -10,6 +10,8 @@ export interface ConfirmOptions {
   intent?: 'destructive'
   /** Work to be done while the dialog is still open. When it fails, the dialog says why and stays. */
   onConfirm?: () => unknown
+  /** Takes the question back, as when the page that it is about is left. */
+  signal?: AbortSignal
 }
 
 export interface ConfirmRequest {
@@ -27,6 +29,8 @@ const requestsBeforeMount: ConfirmRequest[] = []
 /** Asks the user. True once he has confirmed and the work of `onConfirm` is done, false when he has not; never fails. */
 export const confirm = (options: ConfirmOptions) =>
   new Promise<boolean>(resolve => {
+    if (options.signal?.aborted) return resolve(false)
+    options.signal?.addEventListener('abort', () => resolve(false))
     lastId += 1
     const request = { id: lastId, options, resolve }
     if (presenter) presenter(request)

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { AlertDialog } from '../../ui'
 import {
   approveConfirmRequest,
@@ -12,15 +12,24 @@ export { confirm } from './confirm-requests'
 /** Shows what `confirm` asks, one question at a time, the oldest first. */
 export function ConfirmProvider({ children }: { children: ReactNode }) {
   const [requests, setRequests] = useState<ConfirmRequest[]>([])
-  useEffect(() => registerConfirmPresenter(request => setRequests(waiting => [...waiting, request])), [])
+  const remove = useCallback(
+    (request: ConfirmRequest) => setRequests(waiting => waiting.filter(other => other !== request)),
+    [],
+  )
+  useEffect(
+    () =>
+      registerConfirmPresenter(request => {
+        setRequests(waiting => [...waiting, request])
+        request.options.signal?.addEventListener('abort', () => remove(request))
+      }),
+    [remove],
+  )
   const [active] = requests
   return (
     <>
       {children}
       {/* A new dialog for each question: a second Enter must not answer one that nobody has read. */}
-      {active && (
-        <ConfirmDialog key={active.id} request={active} onDone={() => setRequests(waiting => waiting.slice(1))} />
-      )}
+      {active && <ConfirmDialog key={active.id} request={active} onDone={() => remove(active)} />}
     </>
   )
 }

@@ -13,7 +13,7 @@ export const shouldConfirmFullAccess = (previousMode: FilePermissionMode, nextMo
   previousMode !== 'full-access' && nextMode === 'full-access'
 
 /** Asks whether the agent may reach every file of the user. */
-export const confirmFullAccessRisk = (): Promise<boolean> =>
+export const confirmFullAccessRisk = (signal?: AbortSignal): Promise<boolean> =>
   confirm({
     title: (
       <span className="flex items-center gap-2">
@@ -28,4 +28,5 @@ export const confirmFullAccessRisk = (): Promise<boolean> =>
     )),
     confirmLabel: '开启',
     intent: 'destructive',
+    signal,
   })

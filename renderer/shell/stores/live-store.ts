@@ -16,6 +16,11 @@ export abstract class LiveStore<S extends object> extends PageStore<S> {
   /** Loads, subscriptions and timers. Whatever goes on ends when `life` is aborted. */
   protected abstract begin(life: AbortSignal): void
 
+  /** Aborted when the page is left. */
+  protected get lifeSignal(): AbortSignal {
+    return this.life.signal
+  }
+
   /** Whether the page was left. */
   protected get hasEnded(): boolean {
     return this.life.signal.aborted

@@ -93,7 +93,8 @@ export class AppsStore extends LiveStore<AppsState> {
 
   async remove({ appCode, appName }: AppItem) {
     const description = '移除后，该数字伙伴将不再绑定这个应用。'
-    if (!(await confirm({ title: '移除应用', description, confirmLabel: '移除', intent: 'destructive' }))) return
+    const question = { title: '移除应用', description, confirmLabel: '移除', signal: this.lifeSignal }
+    if (!(await confirm({ ...question, intent: 'destructive' }))) return
     this.set(next => next.deletingAppCodes.add(appCode))
     try {
       await moveWorkspaceApp({ appCode, sourceWkpCode: this.wkpCode, targetWkpCode: '' })

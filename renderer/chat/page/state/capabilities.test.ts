@@ -1,6 +1,11 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { APP_STATUS } from '../../../../common/apps/run-log'
 import type { LoadedSource } from '../../../../common/sources/source-types'
+import {
+  approveConfirmRequest,
+  type ConfirmRequest,
+  registerConfirmPresenter,
+} from '../../../shell/feedback/confirm-requests'
 import { findSignInAddress } from '../../capabilities/app-authorization'
 import { describeRunStatus } from '../../capabilities/app-status-dot'
 import { AppsStore } from './apps'
@@ -28,11 +33,14 @@ beforeEach(() => {
   chrome.installed = true
   // A notice that is taken back waits for the next frame.
   for (const name of ['requestAnimationFrame', 'cancelAnimationFrame']) vi.stubGlobal(name, () => 0)
-  vi.stubGlobal('window', {
-    genericChannelBridge: { invoke: ask, on: () => () => {} },
-    workspaceSessionApi: { addEnabledSource: (...args: unknown[]) => ask('enable', ...args) },
-    digitalHumanTemplateApi: { getBuilderSnapshot: (wkpCode: string) => ask('skills', wkpCode) },
-  })
+  vi.stubGlobal(
+    'window',
+    Object.assign(new EventTarget(), {
+      genericChannelBridge: { invoke: ask, on: () => () => {} },
+      workspaceSessionApi: { addEnabledSource: (...args: unknown[]) => ask('enable', ...args) },
+      digitalHumanTemplateApi: { getBuilderSnapshot: (wkpCode: string) => ask('skills', wkpCode) },
+    }),
+  )
 })
 afterEach(() => vi.unstubAllGlobals())
 
@@ -109,7 +117,26 @@ it.each(['before', 'after'])('closes the browser for signing in when the page is
   if (when === 'before') leave()
   expect(await answer('playwright:run-auth', { status: 'success' })).toMatchObject({ userDir: '/profile' })
   leave()
+  window.dispatchEvent(new Event('pagehide'))
   expect(asked.map(({ name }) => name)).toEqual(['playwright:close-flowchart'])
+})
+
+it('closes the browser for signing in when the page is reloaded', async () => {
+  void openApps().openAuthorization(app('a'))
+  await answer('app-schema-operation', { success: true, content: '{"url":"https://a.example"}' })
+  await answer('playwright:run-auth', { status: 'success' })
+  window.dispatchEvent(new Event('pagehide'))
+  expect(asked.map(({ name }) => name)).toEqual(['playwright:close-flowchart'])
+})
+
+it('removes nothing from a partner whose page was left during the question', async () => {
+  const apps = openApps()
+  const leave = apps.start()
+  const question = new Promise<ConfirmRequest>(shown => onTestFinished(registerConfirmPresenter(shown)))
+  void apps.remove(app('a'))
+  leave()
+  await approveConfirmRequest(await question)
+  expect(apps.state.deletingAppCodes.size).toBe(0)
 })
 
 it.each([

@@ -131,7 +131,7 @@ export class PartnerStore extends LiveStore<PartnerState> {
   /** Shows the new mode before it is stored, and the old one again when that fails. */
   async handleFilePermissionModeChange(mode: FilePermissionMode) {
     const before = this.state.filePermissionMode
-    if (shouldConfirmFullAccess(before, mode) && !(await confirmFullAccessRisk())) return
+    if (shouldConfirmFullAccess(before, mode) && !(await confirmFullAccessRisk(this.lifeSignal))) return
     this.showFilePermissionMode(mode)
     try {
       await aiBridge.updateWorkspaceSetting(this.wkpCode, 'filePermissionMode', mode)

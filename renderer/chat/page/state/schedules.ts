@@ -101,7 +101,8 @@ export class SchedulesStore extends LiveStore<SchedulesState> {
   async remove(task: ScheduledTask) {
     const { id } = task
     const description = `确定要删除「${getTaskTitle(task)}」吗？`
-    if (!(await confirm({ title: '删除值守任务', description, confirmLabel: '删除', intent: 'destructive' }))) return
+    const question = { title: '删除值守任务', description, confirmLabel: '删除', signal: this.lifeSignal }
+    if (!(await confirm({ ...question, intent: 'destructive' }))) return
     this.set(next => next.deletingTaskIds.add(id))
     try {
       const reply = await call(scheduledTask.delete, { id })

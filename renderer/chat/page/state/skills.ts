@@ -82,7 +82,8 @@ export class SkillsStore extends LiveStore<SkillsState> {
   async deleteSkill(skill: DigitalHumanSkillSummary) {
     const { slug } = skill
     const description = '删除后，数字伙伴将不再使用这个技能。'
-    if (!(await confirm({ title: '删除技能', description, confirmLabel: '删除', intent: 'destructive' }))) return
+    const question = { title: '删除技能', description, confirmLabel: '删除', signal: this.lifeSignal }
+    if (!(await confirm({ ...question, intent: 'destructive' }))) return
     const api = pageGlobals().digitalHumanTemplateApi
     if (!api) return appToast.error('当前无法删除技能，请稍后重试')
     this.set(next => next.deletingSkillSlugs.add(slug))
