@@ -41,9 +41,7 @@ export class AppDesk {
 
   /** Saves a flow as the editor does, and gives the code of the new app. */
   async publish(name: string, steps: FlowStep[], changes: object = {}): Promise<string> {
-    const graph = layOut(name, steps)
-    const document = { name, graph, outputParameters: outputsOf(graph), saveThreshold: 1, ...changes }
-    const { downloadUrl: schemaPath } = JSON.parse(await this.invoke('save_app_schema', JSON.stringify(document)))
+    const schemaPath = await this.upload(name, steps, changes)
     const blank = {
       appCode: '',
       icon: '',
@@ -55,6 +53,18 @@ export class AppDesk {
     }
     const info: AppInfo = { ...blank, name, version: '1.0.0', schemaPath }
     return (await this.askCloud<{ code: string }>('/app/release', info)).code
+  }
+
+  /** An app that the cloud doesn't list, so that no page fetches its flow again. */
+  async installUnlisted(appCode: string, steps: FlowStep[]): Promise<void> {
+    const data = { appCode, version: '1.0.0', schemaUrl: await this.upload(appCode, steps) }
+    await this.invoke('app-schema-operation', { type: 'download', data })
+  }
+
+  private async upload(name: string, steps: FlowStep[], changes: object = {}): Promise<string> {
+    const graph = layOut(name, steps)
+    const document = { name, graph, outputParameters: outputsOf(graph), saveThreshold: 1, ...changes }
+    return JSON.parse(await this.invoke('save_app_schema', JSON.stringify(document))).downloadUrl
   }
 
   /** The pages fetch the flows themselves, once they have seen the new list. */

@@ -119,8 +119,9 @@ it('shows runs in the bar, lets manual ones go first, and stops one with all tha
 it('fails in plain words when a run cannot go on, and goes on with the next', async () => {
   const root = { option: 0, sequence: [1], parameters: {} }
   const ring = await desk.publish('环', [], { graph: [root, { option: 8, sequence: [1], parameters: {} }] })
-  const [damaged, missing] = [await desk.publish('坏', [oneRow]), await desk.publish('缺', [oneRow])]
-  await desk.bind(first, [ring, damaged, missing])
+  await desk.bind(first, [ring])
+  const [damaged, missing] = ['damaged', 'missing']
+  for (const appCode of [damaged, missing]) await desk.installUnlisted(appCode, [oneRow])
   writeFileSync(join(machine.userData, `runtime/apps/${damaged}.t`), 'damaged')
   rmSync(join(machine.userData, `runtime/apps/${missing}.t`))
 

@@ -27,6 +27,9 @@ chatJourney('says what happens when the model is busy, breaks off or gives no an
     await button(page, '当前模型: own-model').waitFor()
 
     await say(page, '你好')
+    await conversation(page)
+      .getByRole('button', { name: /等待模型下一步/ })
+      .click()
     await conversation(page).getByText('3 秒后重试').first().waitFor()
     release()
     await answered(page, '久等了。')
