@@ -85,8 +85,6 @@ const pageSwitches = (port: number) => [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  // The first page would wait for the network's own process to start. On Linux that one has no sandbox to lose.
-  ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
 ]
 
 const debugSwitches = () =>

@@ -89,13 +89,18 @@ export function toWorkspaceFenceRelativePath(root: string, target: string): stri
 }
 
 let remembered:
-  | { realPaths: Map<string, string>; comparableForms: Map<string, string>; injectedRoots?: string[] }
+  | {
+      realPaths: Map<string, string>
+      comparableForms: Map<string, string>
+      canonicalForms: Map<string, readonly string[]>
+      injectedRoots?: string[]
+    }
   | undefined
 
 /** Looks every path up once while the check runs, which must not wait for anything. */
 export function withRealPathsRemembered<T>(check: () => T): T {
   if (remembered) return check()
-  remembered = { realPaths: new Map(), comparableForms: new Map() }
+  remembered = { realPaths: new Map(), comparableForms: new Map(), canonicalForms: new Map() }
   try {
     return check()
   } finally {
@@ -116,11 +121,14 @@ export function resolveRealFencePath(path: string): string | undefined {
 const realOrSame = (path: string): string => resolveRealFencePath(path) ?? path
 
 /** The path and, where it differs, its real path. */
-export function getCanonicalFencePaths(path: string): string[] {
+export function getCanonicalFencePaths(path: string): readonly string[] {
+  const known = remembered?.canonicalForms.get(path)
+  if (known) return known
   const realPath = realOrSame(path)
-  return realPath === path || normalizePathForFence(realPath) === normalizePathForFence(path)
-    ? [path]
-    : [path, realPath]
+  const isSame = realPath === path || normalizePathForFence(realPath) === normalizePathForFence(path)
+  const forms = isSame ? [path] : [path, realPath]
+  remembered?.canonicalForms.set(path, forms)
+  return forms
 }
 
 export const isPathWithinCanonicalFence = (root: string, target: string): boolean =>
@@ -153,7 +161,7 @@ export const getEffectiveWriteRoots = (
 
 export function isExistingFolder(path: string): boolean {
   try {
-    return statSync(path).isDirectory()
+    return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
   } catch {
     return false
   }

@@ -3,7 +3,7 @@ import type { ShellSystem } from '../../../platform/desktop-shell/types'
 import { log } from '../../logging/product-log'
 import { CronPolicy, nextOccurrence } from './cron-policy'
 import { dueSlot } from './due-slot'
-import type { ScheduledTaskRepository } from './scheduled-task-repository'
+import type { ScheduledTaskRepository, TaskTiming } from './scheduled-task-repository'
 import { computeNextHeartbeatDelay, readSchedulerTiming, type SchedulerClock, systemClock } from './scheduler-timing'
 
 const SCOPE = '[NodeCronScheduler]'
@@ -164,7 +164,7 @@ export class NodeCronScheduler {
     }
   }
 
-  private register(task: ScheduledTask): ScheduledJob | undefined {
+  private register(task: TaskTiming): ScheduledJob | undefined {
     const { id, cronExpr } = task
     if (!CronPolicy.canRegister(task)) {
       log.warn(`${SCOPE} invalid cron expression for task ${id}: "${cronExpr}"`)

@@ -15,6 +15,8 @@ import { openAppParams, sealAppParams } from './sealed-params'
 export type ScheduledTaskWrite = ScheduledTaskInput &
   Partial<Pick<ScheduledTask, 'lastSessionId' | 'lastRunRefId' | 'nextRunTime' | 'lastRunTime'>>
 
+export type TaskTiming = Omit<ScheduledTask, 'paramsJson'>
+
 type Times = 'nextRunTime' | 'lastRunTime' | 'createdAt' | 'updatedAt'
 /** With milliseconds, and with its passwords sealed. */
 interface Row extends Omit<ScheduledTask, Times | 'appCode' | 'appName'> {
@@ -64,10 +66,12 @@ export class ScheduledTaskRepository {
     })
   }
 
-  listEnabledScheduledTasks(): ScheduledTask[] {
+  /** Without their parameters: every heartbeat asks, and opening the sealed ones takes longer than all the rest. */
+  listEnabledScheduledTasks(): TaskTiming[] {
     const query = `SELECT ${COLUMNS} ${OWN_TASKS} AND enabled = 1 ${NEWEST_FIRST}`
     const userId = this.principalId()
-    return this.database.read(connection => connection.prepare<object, Row>(query).all({ userId })).map(toTask)
+    const rows = this.database.read(connection => connection.prepare<object, Row>(query).all({ userId }))
+    return rows.map(row => toTask({ ...row, paramsJson: null }))
   }
 
   getScheduledTaskById(id: string): ScheduledTask | null {

@@ -51,6 +51,8 @@ const QUIET = [
   `--disable-features=BackForwardCache,SpareRendererForSitePerProcess,Translate,${ADDRESS_BAR_PAGES}`,
   '--hide-crash-restore-bubble',
   '--password-store=basic',
+  // The first page would wait for the network's own process to start. On Linux that one has no sandbox to lose.
+  ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
 ]
 
 const CLOSING_MS = 5_000
