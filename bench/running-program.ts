@@ -63,7 +63,8 @@ export async function runProgram(
   })
   const browser = await Promise.race([connect(portFile), hasEnded])
   hasEnded.catch(() => {})
-  const page = browser.contexts()[0]?.pages()[0]
+  const [context] = browser.contexts()
+  const page = context?.pages()[0] ?? (await context?.waitForEvent('page'))
   if (!page) throw new Error('The program shows no page.')
   const partner = page.getByRole('button', { name: '开始任务', exact: true }).first()
   const signInForm = page.getByRole('button', { name: '登录', exact: true })
