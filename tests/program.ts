@@ -118,6 +118,7 @@ export class Machine {
         this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
         const page = this.browser.contexts()[0]?.pages()[0] ?? expect.fail('The program shows no page.')
         page.setDefaultTimeout(LONGEST_WAIT_MS)
+        await leaveToastsAlone(page)
         const stopWatching = this.pageErrors.watch(page)
         // The program closes its window after a sign-out, in the middle of whatever the page has asked.
         const onClose = () => this.allowErrors(...cloudOutOfReach(this.cloud), ...LOGIN_REFUSED)
@@ -169,3 +170,12 @@ export class Machine {
     await rm(this.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
   }
 }
+
+/** A toast that appears under the resting mouse stays there, over the next thing to click, until the mouse moves away. */
+const leaveToastsAlone = (page: Page) =>
+  page.addLocatorHandler(
+    page.locator('[data-sonner-toast]:hover'),
+    // The window may be closing.
+    () => page.mouse.move(0, 0).catch(() => {}),
+    { noWaitAfter: true },
+  )
