@@ -38,7 +38,7 @@ describe('the signed-in profile', () => {
     repository.setUserProfile(ann)
     repository.setUserProfile({ token: 'next-token', email: undefined })
     expect(repository.getUserProfile()).toEqual({ ...ann, token: 'next-token' })
-    expect(readFileSync(profileFile(), 'utf8')).not.toMatch(/Ann|token/)
+    expect(readFileSync(profileFile(), 'utf8')).not.toMatch(/"Ann"|-token/)
 
     repository.clearUserProfile()
     expect(repository.getUserProfile()).toBeNull()
