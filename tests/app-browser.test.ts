@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { chromium } from 'playwright-core'
@@ -27,6 +27,16 @@ const squatters = [ACTUATOR_PORT, WS_PORT].map(port =>
     .listen(port, '127.0.0.1'),
 )
 
+/** A partner's own port is only a wish: any connection on this machine may hold it, and Chrome then gets another. */
+function portInUse(profile: string): number | undefined {
+  try {
+    const pid = readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)
+    return Number(/--remote-debugging-port=(\d+)/.exec(readFileSync(`/proc/${pid}/cmdline`, 'utf8'))?.[1] ?? 0)
+  } catch {
+    return undefined
+  }
+}
+
 async function startProgram() {
   const machine = await Machine.create()
   const page = await signIn(machine)
@@ -49,7 +59,17 @@ async function startProgram() {
   const port = buildStablePortSeed(partner.wkpCode)
   const whoAmI = async (is_close_chrome: number) =>
     (await desk.ended(await desk.start(partner, account, { is_close_chrome })))?.receipt?.outputs.账号
-  return { machine, page, desk, partner, list, userDir, port, whoAmI, chrome: () => findChrome(userDir, port) }
+  return {
+    machine,
+    page,
+    desk,
+    partner,
+    list,
+    userDir,
+    port,
+    whoAmI,
+    chrome: () => findChrome(userDir, portInUse(userDir) ?? port),
+  }
 }
 
 let one: Awaited<ReturnType<typeof startProgram>>
