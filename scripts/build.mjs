@@ -17,6 +17,7 @@ const nodeEntries = {
   'main/knowledge-thread': 'main/knowledge/knowledge-thread.ts',
   'main/pdf-page-worker': 'main/content/rendering/pdf-page-worker.ts',
   'executor/index': 'platform/executor/main.ts',
+  'chrome-keeper/index': 'platform/chrome/keeper/main.ts',
   'cloud/index': 'platform/cloud/index.ts',
   'dingtalk/index': 'platform/dingtalk/testing/terminal-chat.ts',
 }
@@ -185,6 +186,8 @@ function stateOf(sources) {
 export async function build(options = {}) {
   // `npm test` has built everything, and nothing may be replaced under a running journey.
   if (process.env.KORVANE_IS_BUILT) return
+  // Whoever only uses the program may not be allowed to write here, not even a lock.
+  if (findStale(options).length === 0) return
   mkdirSync(dist, { recursive: true })
   const release = await lock()
   try {
@@ -200,7 +203,8 @@ async function lock() {
     try {
       mkdirSync(folder)
       return () => rmSync(folder, { recursive: true, force: true })
-    } catch {
+    } catch (error) {
+      if (['EACCES', 'EROFS'].includes(error.code)) throw error
       // Left behind by a build that was killed.
       if (Date.now() - statSync(folder, { throwIfNoEntry: false })?.mtimeMs > 120_000)
         rmSync(folder, { recursive: true, force: true })
@@ -209,15 +213,20 @@ async function lock() {
   }
 }
 
-async function buildStale({ only }) {
-  const stamps = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {}
-  const states = Object.entries(targets)
+function findStale({ only }) {
+  const stamps = readStamps()
+  return Object.entries(targets)
     .filter(([name, { comesWith }]) => !only || only.includes(name) || only.includes(comesWith))
     .map(([name, target]) => ({ name, target, state: stateOf(target.sources) }))
-  const stale = states.filter(
-    ({ name, state, target: { output = 'dist' } }) => stamps[name] !== state || !existsSync(join(root, output)),
-  )
+    .filter(({ name, state, target: { output = 'dist' } }) => stamps[name] !== state || !existsSync(join(root, output)))
+}
+
+const readStamps = () => (existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {})
+
+async function buildStale(options) {
+  const stale = findStale(options)
   if (stale.length === 0) return
+  const stamps = readStamps()
   const vite = await import('vite')
   const { markdownText } = await import('./markdown-text.mjs')
   const plugins = { configFile: false, root, logLevel: 'warn', publicDir: false, plugins: [markdownText()] }

@@ -1,15 +1,12 @@
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { WS_PORT } from '../common/apps/designer-messages'
 import { ACTUATOR_PORT } from '../common/apps/executor-contract'
 import { OptionType } from '../common/apps/task-document'
-import { buildStablePortSeed } from '../main/apps/workspaces/remote-debug-ports'
-import { closeChrome, openChrome } from '../platform/chrome/chrome-process'
 import { findChrome } from '../platform/chrome/running-chrome'
-import { findChromium } from '../platform/desktop-shell/chromium/process'
 import { extract, field, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
@@ -26,16 +23,6 @@ const squatters = [ACTUATOR_PORT, WS_PORT].map(port =>
     .on('error', () => {})
     .listen(port, '127.0.0.1'),
 )
-
-/** A partner's own port is only a wish: any connection on this machine may hold it, and Chrome then gets another. */
-function portInUse(profile: string): number | undefined {
-  try {
-    const pid = readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)
-    return Number(/--remote-debugging-port=(\d+)/.exec(readFileSync(`/proc/${pid}/cmdline`, 'utf8'))?.[1] ?? 0)
-  } catch {
-    return undefined
-  }
-}
 
 async function startProgram() {
   const machine = await Machine.create()
@@ -56,7 +43,6 @@ async function startProgram() {
   ])
   await desk.bind(partner, [account, list])
   const userDir = join(machine.userData, 'workspaces', partner.ownerDir ?? '', 'chromeUserData')
-  const port = buildStablePortSeed(partner.wkpCode)
   const whoAmI = async (is_close_chrome: number) =>
     (await desk.ended(await desk.start(partner, account, { is_close_chrome })))?.receipt?.outputs.账号
   return {
@@ -66,9 +52,8 @@ async function startProgram() {
     partner,
     list,
     userDir,
-    port,
     whoAmI,
-    chrome: () => findChrome(userDir, portInUse(userDir) ?? port),
+    chrome: () => findChrome(userDir),
   }
 }
 
@@ -91,7 +76,7 @@ it('turns pages with a live log, and writes every row once', async () => {
   expect(readFileSync(join(folder, csv), 'utf8').trim().split('\r\n').join()).toBe('货,货1,货2,货3,货4,货5,货6')
 })
 
-it('keeps a login for later runs, and away from another program and from a foreign Chrome', async () => {
+it('keeps a login for later runs, and away from another program', async () => {
   const { desk, partner, userDir, whoAmI, chrome } = one
   const login = { url: `${site.url}/login`, wkpCode: partner.wkpCode, userDir }
   expect(await desk.invoke('playwright:run-auth', login)).toMatchObject({ status: 'success' })
@@ -101,13 +86,8 @@ it('keeps a login for later runs, and away from another program and from a forei
   const kept = (await chrome()) ?? expect.fail('Chrome has not outlived its run.')
 
   const other = await startProgram()
-  const profile = join(other.machine.folder, 'foreign')
-  const foreign = await openChrome({ executable: findChromium(), profile, port: other.port, maximized: false })
-  onTestFinished(() => closeChrome(foreign))
-  await foreign.context.pages()[0]?.goto(login.url)
   expect(await Promise.all([other.whoAmI(1), whoAmI(0)])).toEqual([['未登录'], ['user=xiaohe']])
   expect([await other.chrome(), await chrome()]).toEqual([null, kept])
-  expect(foreign.context.pages().map(tab => tab.url())).toEqual([login.url])
   await whoAmI(1)
   expect(await chrome()).toBeNull()
 })

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterAll, describe, expect, it, vi } from 'vitest'
@@ -11,6 +11,7 @@ import { OptionType } from '../common/apps/task-document'
 import { PickerSetup } from '../main/apps/browser/picker-setup'
 import { PlaywrightEngine } from '../main/apps/browser/playwright-engine'
 import { FlowchartWsServer } from '../main/apps/designer/designer-server'
+import { SocketSecret } from '../main/apps/socket-secret'
 import { startCloud } from '../platform/cloud/server'
 import { extract, field, runFlow, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
@@ -36,6 +37,23 @@ it("knows the origin that follows from the extension's key", () => {
   const digits = [...createHash('sha256').update(key, 'base64').digest('hex').slice(0, 32)]
   const id = digits.map(digit => String.fromCharCode(97 + Number.parseInt(digit, 16))).join('')
   expect(PICKER_ORIGIN).toBe(`chrome-extension://${id}`)
+})
+
+it('runs the new worker of the extension in a profile that knows an older one', async () => {
+  const folder = mkdtempSync(join(root, 'update-'))
+  cpSync(BUILT, folder, { recursive: true })
+  const picker = new PickerSetup(folder, folder, () => ({
+    port: 0,
+    secret: new SocketSecret(),
+    hasBrowserWindow: false,
+  }))
+  for (const build of ['old', 'new']) {
+    writeFileSync(join(folder, 'chrome-extension/service-worker.js'), `self.build = '${build}'`)
+    const engine = new PlaywrightEngine(() => folder, picker)
+    await engine.runBrowser({ remoteDebugPort: 0 })
+    expect(await engine.state?.chrome.context.serviceWorkers()[0]?.evaluate('build')).toBe(build)
+    await engine.closeBrowser()
+  }
 })
 
 describe.each(['extension', 'injection'])('the element picker by %s', async road => {

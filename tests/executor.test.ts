@@ -22,7 +22,7 @@ const folder = mkdtempSync(join(tmpdir(), 'korvane-executor-'))
 const profile = join(folder, 'profile')
 
 afterAll(async () => {
-  const chrome = await findChrome(profile, 0)
+  const chrome = await findChrome(profile)
   if (chrome) await endChrome(chrome)
   site.close()
   endProcessesIn(folder)
@@ -243,6 +243,7 @@ self.outputParameters["记"] = self.browser.execute_script("return arguments[0].
     ],
   ])('%s', async (title, steps, rows) => {
     const run = await runFlow(folder, steps)
+    expect(run.receipt.summary.error).toBeUndefined()
     expect(run.receipt.warnings).toEqual(title.includes('one of them dead') ? [expect.stringContaining(DEAD)] : [])
     expect(run.rows).toEqual(rows)
     expect(run.statuses.map(({ status }) => status).filter(status => status !== 1)).toEqual([2])
@@ -266,6 +267,12 @@ it('warns of what is missing, broken or endless, and goes on', async () => {
   ])
   expect([exitCode, rows]).toEqual([0, ['新', '旧', '还在']])
   expect(receipt.warnings.join('\n')).toMatch(/找不到元素.*XPath 写法有误.*nothing.*0.2 秒.*0.5 秒.*暂停/s)
+})
+
+it("knows the run's variables, also once the fields are emptied", async () => {
+  const document = { globalParams: [{ name: '城市', value: '北京' }] }
+  const { rows } = await runFlow(folder, [custom(10), say('Field["城市"]'), record(0, 'Field["城市"]')], { document })
+  expect(rows).toEqual(['北京', '北京'])
 })
 
 const ring = layOut('app', [loop(3, {})]).map(node => ({ ...node, sequence: [1] }))
@@ -357,16 +364,16 @@ it('sends mail, and keeps its settings out of the log', async () => {
   expect(JSON.stringify(statuses)).not.toMatch(/secret|example.test/)
 })
 
-it("leaves another profile's Chrome on its port alone", async () => {
-  await runFlow(folder, [open('/login')])
-  const foreign = (await findChrome(profile, 0)) ?? expect.fail('No Chrome stayed open.')
-  const user_dir = join(folder, 'second')
-  const { rows } = await runFlow(folder, [open('/account'), read('//h1')], {
-    file: { user_dir, remote_debug_port: foreign.port, is_close_chrome: 1 },
-  })
-  expect(rows).toEqual(['未登录'])
-  expect(await findChrome(user_dir, 0)).toBeNull()
-  expect(await (await fetch(`http://127.0.0.1:${foreign.port}/json`)).text()).toContain('/login')
+it("lets a library of the flow's Python into Chrome by a plain port, for that run only", async () => {
+  const { rows } = await runFlow(folder, [
+    open('/things'),
+    custom(5, 'import json, urllib.request as net'),
+    record(6, '[page["title"] for page in json.load(net.urlopen(f"http://127.0.0.1:{self.debug_port}/json"))][-1]'),
+    record(6, 'self.debug_port'),
+  ])
+  expect(rows).toEqual(['杂物', expect.stringMatching(/^\d+$/)])
+  await expect(fetch(`http://127.0.0.1:${rows[1]}/json`)).rejects.toThrow()
+  expect(await findChrome(profile)).not.toBeNull()
 })
 
 it('ends Python and Chrome and keeps its rows when the program is gone', async () => {
@@ -376,6 +383,6 @@ it('ends Python and Chrome and keeps its rows when the program is gone', async (
   for (const socket of run.server.clients) socket.terminate()
   expect(await run.exitCode).toBe(1)
   expect(run.receipt()).toMatchObject({ status: 'failed', outputs: { count: 1 } })
-  expect(await findChrome(profile, 0)).toBeNull()
+  expect(await findChrome(profile)).toBeNull()
   expect(() => process.kill(pid, 0)).toThrow()
 })

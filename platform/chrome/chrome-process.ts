@@ -1,29 +1,34 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { createServer } from 'node:net'
 import { resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser, BrowserContext } from 'playwright-core'
 import { ADDRESS_BAR_PAGES } from '../desktop-shell/chromium/address-bar-pages'
+import { isProfileInUse } from '../desktop-shell/chromium/process'
 import { runsHeadless } from '../desktop-shell/chromium/runs-headless'
+import type { KeeperReport } from './keeper/note'
 import { reasonOf } from './reason-of'
-import { askChrome, endChrome, findChrome, killChrome, type RunningChrome } from './running-chrome'
+import { endChrome, findChrome, type RunningChrome } from './running-chrome'
 
 export const CHROME_MISSING = '未检测到本机 Google Chrome，请先安装 Chrome 后再运行应用'
 
-const CDP_CONNECT_TIMEOUT_MS = 15_000
+/** For a Chrome that isn't ours, or is just being started or closed by somebody else. */
+const OTHERS_CHROME_MS = 15_000
+const CDP_CONNECT_TIMEOUT_MS = 60_000
 const CDP_CONNECT_RETRY_INTERVAL_MS = 250
-/** Attaching to a Chrome that has just started sometimes hangs, and the next attempt works. */
+/** Built code lies as deep below the program's folder as this file. */
+const KEEPER = resolve(import.meta.dirname, '../../dist/chrome-keeper/index.js')
+/** Attaching to a Chrome that has just started sometimes hangs, and the next attempt works. Each may take longer. */
 const ATTEMPT_MS = 3_000
 
 export interface ChromeOptions {
   executable: string
   profile: string
-  /** Only a wish: when it is 0 or taken, Chrome chooses one. */
-  port: number
   maximized: boolean
   extensionSwitches?: readonly string[]
+  /** A port without a secret, for a foreign executor that attaches by itself. */
+  plainPort?: number
   /** A person works in it, so downloads, focus and colours stay Chrome's own. */
   forUser?: boolean
 }
@@ -40,17 +45,15 @@ export const shouldDisableChromeSandbox = (): boolean => process.getuid?.() === 
 /** Attaches to the Chrome of a profile, and starts it when it isn't running. */
 export async function openChrome(options: ChromeOptions): Promise<OpenChrome> {
   await mkdir(options.profile, { recursive: true, mode: 0o700 })
-  const found = await findChrome(options.profile, options.port)
-  // The library loads about as long as Chrome starts.
-  const running = found ?? (await startChrome(options, () => void import('playwright-core').catch(() => {})))
+  const { endpoint, wasStarted } = await findOrStart(options)
   try {
-    const browser = await connectBrowserOverCdp(running.endpoint, options.forUser)
+    const browser = await connectBrowserOverCdp(endpoint, options.forUser)
     const [context] = browser.contexts()
-    if (context) return { ...running, browser, context, wasStarted: !found }
+    if (context) return { endpoint, browser, context, wasStarted }
     await browser.close().catch(() => {})
     throw new Error('CDP 默认上下文不存在，无法接管浏览器会话')
   } catch (error) {
-    if (!found) killChrome(running.pid)
+    if (wasStarted) await endChrome({ endpoint })
     throw error
   }
 }
@@ -64,13 +67,16 @@ export async function closeChrome(chrome: OpenChrome): Promise<void> {
 /** Lets go of a Chrome that stays open. */
 export const releaseChrome = ({ browser }: OpenChrome): Promise<void> => browser.close().catch(() => {})
 
-const chromeArguments = (
-  { profile, maximized, extensionSwitches = [], forUser }: ChromeOptions,
-  port: number,
-): string[] => [
+const chromeArguments = ({
+  profile,
+  maximized,
+  extensionSwitches = [],
+  plainPort,
+  forUser,
+}: ChromeOptions): string[] => [
   `--user-data-dir=${resolve(profile)}`,
-  `--remote-debugging-port=${port}`,
-  '--remote-debugging-address=127.0.0.1',
+  '--remote-debugging-pipe',
+  ...(plainPort ? [`--remote-debugging-port=${plainPort}`] : []),
   '--no-first-run',
   '--no-default-browser-check',
   ...(shouldDisableChromeSandbox() ? ['--no-sandbox'] : []),
@@ -85,61 +91,53 @@ const chromeArguments = (
   ...(forUser ? [] : ['about:blank']),
 ]
 
-async function startChrome(options: ChromeOptions, meanwhile: () => void): Promise<RunningChrome> {
+async function findOrStart(options: ChromeOptions): Promise<RunningChrome & { wasStarted: boolean }> {
+  let mayStart = true
+  for (const deadline = Date.now() + OTHERS_CHROME_MS; Date.now() < deadline; await pause(50)) {
+    const found = await findChrome(options.profile)
+    if (found) return { ...found, wasStarted: false }
+    const endpoint = mayStart && (await startChrome(options))
+    if (endpoint) return { endpoint, wasStarted: true }
+    // Handed over to one that is just starting or closing, or that the user has opened by hand.
+    mayStart = !(await isProfileInUse(options.profile))
+  }
+  throw new Error('CDP 连接失败: Chrome 没有应答。如果它已经打开，请关闭后重试')
+}
+
+/** Answers its endpoint, or nothing when the new Chrome has handed over to one that has the profile open. */
+async function startChrome(options: ChromeOptions): Promise<string | undefined> {
   if (!existsSync(options.executable)) throw new Error(CHROME_MISSING)
-  const port = options.port > 0 && (await isFree(options.port)) ? options.port : 0
   // The socket of the profile's lock lies in the temporary folder. In a run's own it would not outlive the run.
   const { TMPDIR, TMP, TEMP, ...env } = process.env
-  const child = spawn(options.executable, chromeArguments(options, port), {
-    env,
-    stdio: 'ignore',
-    detached: true,
-    windowsHide: true,
+  const keeper = spawn(
+    process.execPath,
+    [KEEPER, resolve(options.profile), options.executable, ...chromeArguments(options)],
+    { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'], detached: true, windowsHide: true },
+  )
+  // The library loads about as long as Chrome starts.
+  void import('playwright-core').catch(() => {})
+  const { endpoint, failure } = await new Promise<KeeperReport>(done => {
+    keeper.once('message', report => done(report as KeeperReport))
+    keeper.once('error', error => done({ failure: error.message }))
+    keeper.once('disconnect', () => done({ failure: 'Chrome 在启动时退出' }))
   })
-  let failure = ''
-  const ended = new Promise<void>(done => {
-    child.once('error', error => {
-      failure = error.message
-      done()
-    })
-    // Exit code 0 is no failure yet: the process may have handed over to a Chrome that is still starting.
-    child.once('exit', (code, signal) => {
-      if (code !== 0) failure = `Chrome 在启动时退出（${signal ?? code}）`
-      done()
-    })
-  })
-  child.unref()
-  meanwhile()
-
-  for (const deadline = Date.now() + CDP_CONNECT_TIMEOUT_MS; !failure && Date.now() < deadline; await pause(30)) {
-    const answer = port ? await askChrome(options.profile, port) : await findChrome(options.profile, 0)
-    if (!answer) continue
-    if (answer !== 'foreign') return answer
-    // Another Chrome was quicker to take the port.
-    child.ref()
-    child.kill('SIGKILL')
-    await ended
-    return startChrome({ ...options, port: 0 }, meanwhile)
-  }
-  child.kill('SIGKILL')
-  throw new Error(`CDP 连接失败: ${failure || 'Chrome 没有应答。如果它已经打开，请关闭后重试'}`)
+  if (keeper.connected) keeper.disconnect()
+  keeper.unref()
+  if (failure) throw new Error(`CDP 连接失败: ${failure}`)
+  return endpoint
 }
 
 async function connectBrowserOverCdp(endpoint: string, noDefaults = false): Promise<Browser> {
   const { chromium } = await import('playwright-core')
   const deadline = Date.now() + CDP_CONNECT_TIMEOUT_MS
-  for (;;) {
+  for (let timeout = ATTEMPT_MS; ; timeout += ATTEMPT_MS) {
     try {
-      return await chromium.connectOverCDP(endpoint, { timeout: ATTEMPT_MS, noDefaults })
+      return await chromium.connectOverCDP(endpoint, { timeout, noDefaults })
     } catch (error) {
-      if (Date.now() > deadline) throw new Error(`CDP 连接失败: ${reasonOf(error)}`)
+      // Where nobody listens any more, Chrome is gone.
+      if (Date.now() > deadline || String(error).includes('ECONNREFUSED'))
+        throw new Error(`CDP 连接失败: ${reasonOf(error)}`)
       await pause(CDP_CONNECT_RETRY_INTERVAL_MS)
     }
   }
 }
-
-const isFree = (port: number): Promise<boolean> =>
-  new Promise(done => {
-    const server = createServer().once('error', () => done(false))
-    server.listen(port, '127.0.0.1', () => server.close(() => done(true)))
-  })

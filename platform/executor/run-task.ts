@@ -48,11 +48,11 @@ export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
     chrome = await openChrome({
       executable: task.browser_path,
       profile: task.user_dir,
-      port: task.remote_debug_port,
       maximized: task.settings.maximizeWindow === 1,
     })
     chrome.browser.once('disconnected', () => ending.abort(new RunFailure('Chrome 已被关闭，运行无法继续')))
-    await walk(steps, await RunContext.create({ chrome, reporter, rows, folder, signal: ending.signal }))
+    const { variables } = task
+    await walk(steps, await RunContext.create({ chrome, reporter, rows, folder, variables, signal: ending.signal }))
   } catch (error) {
     fail(ending.signal.aborted ? ending.signal.reason : error)
   }

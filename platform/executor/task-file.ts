@@ -13,7 +13,6 @@ const TaskFile = z.object({
   schema: z.string(),
   user_dir: z.string().min(1),
   is_close_chrome: z.number(),
-  remote_debug_port: z.number(),
   data_dir: z.string().min(1),
   browser_path: z.string(),
   output_params: z.array(z.unknown()).catch([]),
@@ -43,8 +42,15 @@ export function readTaskFile(path: string, key: string, iv: string) {
     ...file,
     settings,
     graph: isRecord(document) ? document.graph : undefined,
+    variables: declaredVariables(isRecord(document) ? document.globalParams : undefined),
     outputs: output_params.map(output => withTypesOf({ name: '', type: 'text', recordASField: 0 }, output)),
     logPath: join(logFolder, runLogFileName(file.task_id)),
     resultFolder: settings.savePath.trim() || logFolder,
   }
+}
+
+/** The values of the inputs that stand in no step: the author refers to them by name. */
+function declaredVariables(globalParams: unknown): ReadonlyMap<string, unknown> {
+  const declared = (Array.isArray(globalParams) ? globalParams : []).filter(param => isRecord(param) && !param.binding)
+  return new Map(declared.map(({ name, value, defaultValue }) => [String(name), value ?? defaultValue]))
 }

@@ -9,6 +9,7 @@ import { PICKER_ORIGIN } from '../../../common/apps/designer-messages'
 import { reasonOf } from '../../../platform/chrome/reason-of'
 import { type PageReport, pickerScript } from '../../../platform/element-picker/page-messages'
 import { PickerLink } from '../../../platform/element-picker/picker-link'
+import { sha256 } from '../../../platform/sha256'
 import { log } from '../../logging/product-log'
 import type { SocketSecret } from '../socket-secret'
 import type { EngineState } from './engine-state'
@@ -41,9 +42,11 @@ export class PickerSetup {
     }
     const copy = join(this.runtimeFolder, 'extensions', 'chrome-extension')
     await cp(built, copy, { recursive: true })
+    await renameWorker(copy)
     const { port, secret } = this.server()
     await writeFile(join(copy, 'link.json'), JSON.stringify({ port, secret: secret.text }))
-    return [`--load-extension=${copy}`, `--disable-extensions-except=${copy}`]
+    // Chrome's offer to translate would cover what the user points at.
+    return [`--load-extension=${copy}`, `--disable-extensions-except=${copy}`, '--disable-features=Translate']
   }
 
   /** Google's own builds ignore the switch, and say nothing about it. */
@@ -88,6 +91,18 @@ export class PickerSetup {
     await context.addInitScript(script)
     await inFrames(state.pages, script)
   }
+}
+
+/** A profile keeps the worker that it knows under a name and a version, so each build of the worker has its own. */
+async function renameWorker(extension: string): Promise<void> {
+  const manifestFile = join(extension, 'manifest.json')
+  const manifest = JSON.parse(await readFile(manifestFile, 'utf8'))
+  const worker = await readFile(join(extension, manifest.background.service_worker))
+  const build = sha256(worker).slice(0, 8)
+  const version = `1.${Number.parseInt(build.slice(0, 4), 16)}.${Number.parseInt(build.slice(4), 16)}`
+  const service_worker = `service-worker-${build}.js`
+  await writeFile(join(extension, service_worker), worker)
+  await writeFile(manifestFile, JSON.stringify({ ...manifest, version, background: { service_worker } }))
 }
 
 /** The tab may have gone on to another address by the time that it answers. */

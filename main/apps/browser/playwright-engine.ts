@@ -11,7 +11,6 @@ import { resolveLocalChromeExecutable } from './chrome-installation'
 import { EngineState } from './engine-state'
 import type { PickerSetup } from './picker-setup'
 
-const DEFAULT_CDP_PORT = 38000
 const MARKER_WAIT_MS = 2_000
 const SCROLL_MS = 3_000
 const FIRST_PAGE_MS = 10_000
@@ -40,6 +39,8 @@ export class PlaywrightEngine {
   constructor(
     private readonly workspaceRoot: () => string,
     private readonly picker: PickerSetup,
+    /** An executor that an installation brings along attaches by the partner's port. Ours needs none. */
+    private readonly hasForeignExecutor = () => false,
   ) {}
 
   get state(): EngineState | null {
@@ -127,12 +128,12 @@ export class PlaywrightEngine {
       const chrome = await openChrome({
         executable: resolveLocalChromeExecutable(),
         profile,
-        port: remoteDebugPort ?? DEFAULT_CDP_PORT,
         maximized: true,
         extensionSwitches: loadExtensions ? await this.picker.extensionSwitches() : WITHOUT_EXTENSIONS,
+        plainPort: this.hasForeignExecutor() ? remoteDebugPort : undefined,
         forUser: true,
       })
-      log.info(`Browser ${chrome.wasStarted ? 'started' : 'attached'} pid=${chrome.pid} port=${chrome.port}`)
+      log.info(`Browser ${chrome.wasStarted ? 'started' : 'attached'} profile=${profile}`)
       // In a Chrome that was open before, the first tab may be where an app is at work.
       const page = (chrome.wasStarted && chrome.context.pages()[0]) || (await chrome.context.newPage())
       const state = new EngineState(chrome, profile, page)

@@ -2,10 +2,12 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { OpenChrome } from '../../chrome/chrome-process'
 import { reasonOf } from '../../chrome/reason-of'
+import { openPlainPort } from '../../chrome/running-chrome'
 import type { ResultFolder } from '../output/result-folder'
 import type { RowStore } from '../output/rows'
 import { PythonHost } from '../python/python-host'
 import type { Reporter } from '../reporter'
+import { FieldValues } from './field-values'
 import { Interruption, RunFailure } from './interruptions'
 import { PictureReader } from './picture-text'
 import { Tabs } from './tabs'
@@ -30,6 +32,7 @@ interface Collaborators {
   reporter: Reporter
   rows: RowStore
   folder: ResultFolder
+  variables: ReadonlyMap<string, unknown>
   /** Aborted when the run is over before its flow is. */
   signal: AbortSignal
 }
@@ -43,22 +46,23 @@ export class RunContext {
   readonly python: PythonHost
   readonly pictures = new PictureReader()
   /** They stay until they are emptied, so that one row can join a list and its detail page. */
-  readonly values = new Map<string, unknown>()
+  readonly values: FieldValues
   item?: LoopItem
   /** Tells a page without data from a flow that no longer fits its page. */
   firstMissing?: string
 
   private constructor(
-    { chrome, reporter, rows, folder, signal }: Collaborators,
+    { chrome, reporter, rows, folder, variables, signal }: Collaborators,
     readonly tabs: Tabs,
   ) {
     this.reporter = reporter
     this.rows = rows
     this.folder = folder
+    this.values = new FieldValues(variables)
     this.signal = signal
     this.python = new PythonHost({
       folder: folder.path,
-      debugPort: chrome.port,
+      openDebugPort: () => openPlainPort(chrome),
       values: this.values,
       tabs,
       print: line => reporter.log(line),

@@ -39,11 +39,14 @@ const KEYS: Record<string, string> = {
 
 type CallArguments = [handle?: number | null, text?: string, detail?: unknown]
 
-/** What `self.browser` asks of Chrome. Python knows an element by its number in `elements`. */
+/** What `self` and `self.browser` ask of Chrome. Python knows an element by its number in `elements`. */
 export class BrowserCalls {
   private readonly elements: Locator[] = []
 
-  constructor(private readonly tabs: Tabs) {}
+  constructor(
+    private readonly tabs: Tabs,
+    private readonly openDebugPort: () => Promise<number>,
+  ) {}
 
   async call(name: string, [handle, text = '', detail]: CallArguments): Promise<unknown> {
     const { tabs } = this
@@ -86,6 +89,8 @@ export class BrowserCalls {
         return tabs.address
       case 'page_source':
         return page.content()
+      case 'debug_port':
+        return this.openDebugPort()
       default:
         throw new Error(`不认识的浏览器操作 ${name}`)
     }

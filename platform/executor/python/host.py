@@ -4,6 +4,7 @@ import sys
 # The working folder receives downloads, and a web site must not be able to put a module there.
 sys.path = [folder for folder in sys.path if folder]
 
+import functools
 import json
 import os
 import queue
@@ -117,7 +118,8 @@ class Run:
     """`self` of the flow's code."""
 
     browser = Browser()
-    debug_port = int(sys.argv[1])
+    # Opened for the code that asks, since any program can drive Chrome there.
+    debug_port = functools.cached_property(lambda self: ask("debug_port"))
 
 
 def serve():

@@ -15,7 +15,7 @@ const INTERRUPTING_SECONDS = 2
 
 interface Surroundings {
   folder: string
-  debugPort: number
+  openDebugPort(): Promise<number>
   /** `self.outputParameters`; what the code writes there comes back. */
   values: Map<string, unknown>
   tabs: Tabs
@@ -31,7 +31,7 @@ export class PythonHost {
   private readonly browser: BrowserCalls
 
   constructor(private readonly surroundings: Surroundings) {
-    this.browser = new BrowserCalls(surroundings.tabs)
+    this.browser = new BrowserCalls(surroundings.tabs, surroundings.openDebugPort)
   }
 
   /** Statements. 0 seconds set no limit. */
@@ -71,9 +71,9 @@ export class PythonHost {
   }
 
   private start(): ChildProcessWithoutNullStreams {
-    const { folder, debugPort, print } = this.surroundings
+    const { folder, print } = this.surroundings
     const interpreter = process.env[EXECUTOR_ENVIRONMENT.python] || 'python3'
-    const child = spawn(interpreter, ['-u', '-c', hostSource, String(debugPort)], {
+    const child = spawn(interpreter, ['-u', '-c', hostSource], {
       cwd: folder,
       env: { ...process.env, PYTHONIOENCODING: 'utf-8' },
       windowsHide: true,
