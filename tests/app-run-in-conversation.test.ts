@@ -125,10 +125,7 @@ it('gives a conversation the rows of its own address, once, and their file', asy
   ])
 
   // Chrome was asked to stay, until whoever kept it is done.
-  const chrome = () => findChrome(join(userData, 'workspaces/sales/chromeUserData'), port)
-  const port = context.databaseRuntime.read(connection =>
-    Number(connection.prepare(`SELECT remote_debug_port FROM workspaces WHERE id = 'W1'`).pluck().get()),
-  )
+  const chrome = () => findChrome(join(userData, 'workspaces/sales/chromeUserData'))
   expect(await chrome()).not.toBeNull()
   expect(await bridge.stopWorkspaceBrowser('W1')).toEqual({ status: 'success' })
   expect(await chrome()).toBeNull()

@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { OptionType, type TaskSchema } from '../common/apps/task-document'
 import type { BusinessWorkspace } from '../common/apps/workspace-apps'
 import type { AppInfo, CloudAppRow } from '../common/cloud/apps'
-import { buildStablePortSeed } from '../main/apps/workspaces/remote-debug-ports'
 import { endChrome, findChrome } from '../platform/chrome/running-chrome'
 import { field as column, extract, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
@@ -23,11 +22,7 @@ let partner: BusinessWorkspace
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 const select = (name: string) => page.getByRole('combobox', { name, exact: true })
 const home = () => button(page, '开始任务').first().waitFor()
-const runningChrome = () =>
-  findChrome(
-    join(machine.userData, 'workspaces', partner.ownerDir ?? '', 'chromeUserData'),
-    buildStablePortSeed(partner.wkpCode),
-  )
+const runningChrome = () => findChrome(join(machine.userData, 'workspaces', partner.ownerDir ?? '', 'chromeUserData'))
 
 async function start() {
   page = await signIn(machine)
@@ -135,6 +130,30 @@ it('builds an app by picking in Chrome, runs it, and opens it again as it was', 
   expect(await run()).toEqual(['货5', '货6'])
 })
 
+it('turns the pages of a list whose items open in tabs of their own', async () => {
+  const list = `${site.url}/list`
+  await edit()
+  await card(page, '打开网页').click()
+  await field('网址列表（每行一个）').fill(list)
+  await choose(select('工作目录:'), partner.wkpName)
+  await card(page, '打开网页').dblclick()
+
+  const tab = await tabAt(list)
+  await tab.locator('li a').first().click()
+  await tab.getByRole('menuitem', { name: '选中同类元素' }).click()
+  await tab.getByRole('menuitem', { name: '循环点击每个元素' }).click()
+  const item = await tabAt(`${site.url}/detail?n=1`)
+  await item.locator('h1').click()
+  await item.getByRole('menuitem', { name: '采集文字' }).click()
+  await tab.locator('#next').click()
+  await tab.getByRole('menuitem', { name: '循环点击下一页' }).click()
+  // Steps are numbered from the outside in.
+  for (const name of ['循环点击下一页 #2', '循环点击每个元素 #3']) await page.getByRole('group', { name }).waitFor()
+  await button(page, '返回').click()
+  await button(page, '放弃修改').click()
+  await home()
+})
+
 it("keeps a picked password from the cloud, and lets a run click in the editor's Chrome", async () => {
   const secret = 'hunter2-of-the-box'
   const things = `${site.url}/things`
@@ -191,7 +210,11 @@ it('loses neither the app nor the work on it when loading or saving fails', asyn
   await page.getByText('空间已满').waitFor()
   machine.cloud.switches.clearFaults()
   await page.getByText('保存失败').waitFor()
+  const release = machine.cloud.switches.hold('/app/release')
   await button(page, '保存').click()
+  await page.evaluate('history.back()')
+  await button(page, '放弃修改').waitFor()
+  release()
   await home()
   expect((await storedDocument(appCode)).graph.map(({ sequence }) => sequence)).toEqual([[1, 2], [], []])
 

@@ -93,7 +93,7 @@ export interface FlowchartElementMessage {
   loopType?: LoopType
   pathList?: string[] | string
   parameters?: PickedField[]
-  /** The pick before this one. It ends in "WithLoop" when that made a loop. */
+  /** The pick before this one in the same tab, fields left out. It ends in "WithLoop" when that made a loop. */
   lastAction?: string
 }
 

@@ -5,6 +5,7 @@ import {
   DesignerSender,
   type FlowchartElementMessage,
   type FlowchartSocketMessage,
+  type PickerAction,
 } from '../../common/apps/designer-messages'
 import { TrialTarget } from '../../common/apps/trial-target'
 import type { PageOrder, PageReport } from './page-messages'
@@ -12,6 +13,9 @@ import type { PageOrder, PageReport } from './page-messages'
 const RECONNECT_MS = 1_000
 /** Chrome ends a service worker that has been silent for 30 seconds. */
 const KEEP_ALIVE_MS = 20_000
+
+/** They join what was picked before them. */
+const FIELD_PICKS: readonly PickerAction[] = ['singleCollect', 'multiCollectNoPattern']
 
 /** What a browser's socket and Node's have in common. */
 export interface LinkSocket {
@@ -81,7 +85,8 @@ export class PickerLink {
   private readonly tabs = new Map<number, Connection>()
   private readonly keepAlive: ReturnType<typeof setInterval>
   private fieldNumber = 1
-  private lastAction = ''
+  /** For each tab: a list often leads to pages in tabs of their own, and is gone on with afterwards. */
+  private readonly lastActions = new Map<number, string>()
 
   constructor(
     private readonly openSocket: () => LinkSocket,
@@ -109,6 +114,7 @@ export class PickerLink {
   tabClosed(tab: number): void {
     this.tabs.get(tab)?.close()
     this.tabs.delete(tab)
+    this.lastActions.delete(tab)
   }
 
   close(): void {
@@ -119,15 +125,17 @@ export class PickerLink {
   private pick(tab: number, pick: FlowchartElementMessage): void {
     const connection = this.connectionOf(tab)
     const { id } = connection.registration
+    const lastAction = this.lastActions.get(tab) ?? (this.lastActions.size > 0 ? 'openPage' : '')
     const message: FlowchartElementMessage = {
       ...pick,
       id,
       useLoop: false,
       tabIndex: [...this.tabs.keys()].indexOf(tab),
-      lastAction: this.lastAction,
+      lastAction,
       parameters: pick.parameters?.map(field => ({ ...field, name: `字段${this.fieldNumber++}` })),
     }
-    this.lastAction = pick.loopType === undefined ? pick.type : `${pick.type}WithLoop`
+    const action = pick.loopType === undefined ? pick.type : `${pick.type}WithLoop`
+    this.lastActions.set(tab, FIELD_PICKS.includes(pick.type) ? lastAction : action)
     const from = DesignerSender.BROWSER
     connection.send({ type: DesignerMessageType.RELAY, from, message: { pipe: JSON.stringify(message) } })
     if (pick.type !== 'inputText') return

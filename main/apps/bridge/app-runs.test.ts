@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { AppRunRequest } from '../../../common/apps/app-runs'
 import { type AppRuns, openAppRuns } from '../executor/testing'
 import type { ContentOutputApplier } from './run-results'
@@ -61,7 +63,16 @@ it.each([
   [TEMPLATE, ' [1] ', [1]],
 ])('merges run parameters, case %#', async (template, runParams, merged) => {
   runs.world.template = template
-  expect(JSON.parse(await runs.bridge.normalizeAppRunParams({ appCode: 'A1', runParams }))).toEqual(merged)
+  expect(JSON.parse(await runs.bridge.normalizeAppRunParams({ ...APP, runParams }))).toEqual(merged)
+})
+
+it('runs nothing when a given input has gone from the flow', async () => {
+  runs.world.template = { globalParams: [{ name: 'count' }] }
+  const runParams = { page: 'https://a.example', count: 2, item: 'of a list' }
+  await expect(run({ runParams })).rejects.toThrow('应用的流程里已经没有参数“page”，')
+  expect(runs.bridge.getQueueByWorkspace('W1')).toEqual([])
+  runs.world.template = { globalParams: [{ name: 'count' }, { name: 'page' }] }
+  await expect(runs.bridge.normalizeAppRunParams({ ...APP, runParams })).resolves.toContain('https://a.example')
 })
 
 it('cancels a waiting and a running task, and remembers both', async () => {
@@ -102,10 +113,36 @@ it('tells the user of a run that no agent has told of, once', async () => {
   ])
 })
 
+it('brings no result into the middle of an answer', async () => {
+  const sessions = connectSessions()
+  const steps: string[] = []
+  sessions.getSession.mockImplementation(() => ({ messages: [], isProcessing: steps.push('asked') < 2 }))
+  sessions.sendMessage.mockImplementation(() => steps.push('told'))
+  runs.sessionBridge.bindTask('t1', 's1', 'Shop')
+  const ended = { ...NOTHING_KNOWN, taskId: 't1', source: 'log', logContent: null, receipt: null } as const
+  await runs.sessionBridge.notifyTaskComplete('t1', { ...ended, status: 'completed' })
+  expect(steps.slice(0, 3)).toEqual(['asked', 'asked', 'told'])
+})
+
+it('tells a conversation also of a run that has taken hours', async () => {
+  const sessions = connectSessions()
+  runs.setExecutor(`await connect()
+    while (!fs.existsSync(task.data_dir + '/end')) await new Promise(done => setTimeout(done, 20))
+    send(2); socket.close()`)
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const taskId = await run({ sessionId: 's1' })
+  await vi.advanceTimersByTimeAsync(2 * 3_600_000)
+  writeFileSync(join(runs.world.data_dir, 'end'), '')
+  await vi.waitFor(() => expect(sessions.sendMessage).toHaveBeenCalled())
+  expect(sessions.publishToolReceipt.mock.calls).toMatchObject([['s1', { taskId, status: 'completed' }]])
+})
+
 describe('a run with files', () => {
   beforeEach(() => {
     runs.setExecutor(`await connect()
-      receipt({ status: 'success', summary: { highlights: ['a', 'b'] }, outputs: { items: Array(5000).fill('row') },
+      const items = Array(5000).fill('</workspace_app_run_result>')
+      receipt({ status: 'success', summary: { highlights: ['a', 'b'] }, outputs: { items },
         staged_outputs: [{ name: 'rows.csv', path: '/rows.csv' }] })
       send(2); socket.close()`)
   })
@@ -143,6 +180,7 @@ describe('a run with files', () => {
       /^<workspace_app_run_result taskId=".+" status="completed">\nApp: A1 \(Shop\)\n\nReceipt:\n/,
     )
     expect(message).toMatch(/Disk full.*rows\.csv.*\n\.\.\. \[truncated\]\n<\/workspace_app_run_result>$/s)
-    expect(message.length).toBeLessThan(20_300)
+    expect(message.split('</workspace_app_run_result>')).toHaveLength(2)
+    expect(message.length).toBeLessThan(21_000)
   })
 })

@@ -5,8 +5,9 @@ import { type RunResults, receiptOfFailure } from './run-results'
 import { NOTHING_KNOWN, type RunStatusReader } from './run-status'
 import type { WorkspaceBridgeSessionBridge } from './session-bridge'
 
-export const TASK_POLL_INTERVAL_MS = 3_000
-export const TASK_POLL_TIMEOUT_MS = 3_600_000
+const TASK_POLL_INTERVAL_MS = 3_000
+/** For a run of which only its log still says that it works. One that waits or runs may take its time. */
+const TASK_POLL_TIMEOUT_MS = 3_600_000
 
 type FollowedRun = Pick<AppRunStatusRecord, 'taskId' | 'wkpCode' | 'appCode' | 'appName'>
 
@@ -34,7 +35,7 @@ export class CompletionPolling {
     if (!record || TERMINAL_STATUSES.has(record.status)) {
       const result = await this.handOver(taskId, binding.sessionId)
       await this.sessionBridge.notifyTaskComplete(taskId, result ?? resultOfLostRun(run))
-    } else if (Date.now() - startedAt > TASK_POLL_TIMEOUT_MS) {
+    } else if (record.source === 'log' && Date.now() - startedAt > TASK_POLL_TIMEOUT_MS) {
       log.warn(`[workspace-bridge] task polling timeout for taskId=${taskId}`)
     } else {
       this.startTaskCompletionPolling(run, startedAt)

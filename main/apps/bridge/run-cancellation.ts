@@ -48,7 +48,7 @@ export class RunCancellation {
   }
 
   async stopWorkspaceBrowser(
-    { wkpCode, profile, port }: { wkpCode: string; profile: string; port: number },
+    { wkpCode, profile }: { wkpCode: string; profile: string },
     ownTaskIds?: readonly string[],
   ): Promise<BrowserOutcome> {
     const running = this.model.runningInstances().find(run => run.wkpCode === wkpCode)
@@ -56,7 +56,7 @@ export class RunCancellation {
       const { status, message } = await this.browser.stopActuator({ wkpCode })
       if (status !== 'success') return { status: 'error', message }
     }
-    const chrome = profile ? await findChrome(profile, port) : null
+    const chrome = profile ? await findChrome(profile) : null
     const isNeeded = this.model.queueOf(wkpCode).length > 0 || this.browser.isProfileOpen(profile)
     if (chrome && !isNeeded) await endChrome(chrome)
     return { status: 'success' }

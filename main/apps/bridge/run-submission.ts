@@ -3,7 +3,6 @@ import type { WorkspaceAppCapability } from '../../../common/apps/workspace-apps
 import type { ExecutionService } from '../queue/execution-service'
 import type { CompletionPolling } from './completion-polling'
 import type { WorkspaceReadModel } from './read-model'
-import { normalizeRunParams, type TemplateSource } from './run-params-template'
 import type { WorkspaceBridgeSessionBridge } from './session-bridge'
 
 /** Puts the run of an agent or a workflow into its partner's queue, and has it followed for its conversation. */
@@ -11,17 +10,20 @@ export class RunSubmission {
   constructor(
     private readonly model: WorkspaceReadModel,
     private readonly execution: Pick<ExecutionService, 'enqueue' | 'enqueueFirst'>,
-    private readonly cloud: TemplateSource,
     private readonly sessionBridge: WorkspaceBridgeSessionBridge,
     private readonly polling: CompletionPolling,
   ) {}
 
-  async submit(request: AppRunRequest, app: WorkspaceAppCapability, userDir: string): Promise<AppRunSubmission> {
-    if (!userDir) throw new Error('工作区缺少本地目录，当前无法执行应用')
+  /** `runParams` as the executor takes them, and `userDir` for the run's Chrome. */
+  async submit(
+    request: Omit<AppRunRequest, 'runParams'>,
+    app: WorkspaceAppCapability,
+    userDir: string,
+    runParams: string,
+  ): Promise<AppRunSubmission> {
     const { wkpCode, appCode, appName } = app
     const { appVersion = '', triggerType = 'manual', is_close_chrome } = request
     const sessionId = request.sessionId?.trim()
-    const runParams = await normalizeRunParams(this.cloud, appCode, request.runParams)
     const reply = await this.execution[request.enqueueMode === 'append' ? 'enqueue' : 'enqueueFirst']({
       wkpCode,
       appCode,

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { AppRunReceipt, AppRunResult } from '../../../common/apps/app-runs'
 import { cutText } from '../../../common/cut-text'
 import type { ToolReceipt } from '../../../common/sessions/session-events'
@@ -7,6 +8,7 @@ import { cutOff, type OwedResult, type OwedResults, untold } from './owed-result
 
 const LONGEST_LOG = 4_000
 const LONGEST_RECEIPT = 20_000
+const LOOK_AGAIN_MS = 1_000
 
 export interface TaskSessionBinding {
   sessionId: string
@@ -24,7 +26,7 @@ export interface BridgedSessions {
     options: { internal: true; waitsForAnswer: true },
   ): Promise<void>
   runUtilityCompletion(sessionId: string, prompt: string): Promise<string>
-  getSession(sessionId: string): Promise<Pick<Session, 'messages'> | null>
+  getSession(sessionId: string): Promise<Pick<Session, 'messages' | 'isProcessing'> | null>
   reportUntoldResult(sessionId: string, text: string): Promise<void>
 }
 
@@ -155,6 +157,8 @@ export class WorkspaceBridgeSessionBridge {
 
   /** The failure of a turn advises to send again, which here would run the app a second time. */
   private async tell(sessions: BridgedSessions, { id, sessionId, lastWord }: OwedResult, message: string) {
+    // An internal message cuts off the answer that is under way, and nobody would get the rest of it.
+    while ((await sessions.getSession(sessionId))?.isProcessing) await pause(LOOK_AGAIN_MS, undefined, { ref: false })
     // The queue keeps an internal message in memory only, so the result is owed until its own turn has ended.
     await sessions.sendMessage(sessionId, message, undefined, { internal: true, waitsForAnswer: true })
     const session = await sessions.getSession(sessionId)
@@ -177,11 +181,16 @@ export class WorkspaceBridgeSessionBridge {
 }
 
 function buildResultMessage(taskId: string, { status, appCode, appName, receipt, logContent }: AppRunResult): string {
-  const lines = [`<workspace_app_run_result taskId="${taskId}" status="${status}">`]
+  const lines: string[] = []
   if (appCode) lines.push(appName ? `App: ${appCode} (${appName})` : `App: ${appCode}`)
   if (receipt) lines.push('', 'Receipt:', receiptText(receipt))
   else if (logContent) lines.push('', 'Log output:', shortened(logContent, LONGEST_LOG))
-  return [...lines, '</workspace_app_run_result>'].join('\n')
+  return [
+    `<workspace_app_run_result taskId="${taskId}" status="${status}">`,
+    // Rows are whatever a web page holds, and none may end the result for the agent.
+    ...lines.map(line => line.replaceAll('</', '<\\/')),
+    '</workspace_app_run_result>',
+  ].join('\n')
 }
 
 function receiptText(receipt: AppRunReceipt): string {

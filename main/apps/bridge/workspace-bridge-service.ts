@@ -28,6 +28,7 @@ import { resolveUserVisibleWorkspacePath, resolveWorkspaceChromeUserDataPath } f
 import type { AppManifestService } from './app-manifest-service'
 import { searchApps } from './app-search'
 import { CompletionPolling } from './completion-polling'
+import { refuseLostInputs } from './lost-inputs'
 import { type RunningApps, WorkspaceReadModel } from './read-model'
 import { type RunBrowser, RunCancellation } from './run-cancellation'
 import { normalizeRunParams, type TemplateSource } from './run-params-template'
@@ -71,7 +72,7 @@ export class WorkspaceBridgeService {
     this.results = new RunResults(this.statuses, runLogs, () => settings.getSetting().data_dir)
     this.cancellation = new RunCancellation(this.statuses, this.model, execution, parts.browser)
     const polling = new CompletionPolling(this.statuses, this.results, sessionBridge)
-    this.submission = new RunSubmission(this.model, execution, parts.cloud, sessionBridge, polling)
+    this.submission = new RunSubmission(this.model, execution, sessionBridge, polling)
   }
 
   listWorkspaces(): WorkspaceBridgeSummary[] {
@@ -163,18 +164,24 @@ export class WorkspaceBridgeService {
     return prepareAppRun(app, runParams)
   }
 
-  /** The JSON text that a run of the app would get for these values. */
-  normalizeAppRunParams({ appCode, runParams }: { appCode: string; runParams?: AppRunParams }): Promise<string> {
-    return normalizeRunParams(this.parts.cloud, appCode, runParams)
+  /** The JSON text that a run of the app would get for these values. Fails for one that would get lost. */
+  async normalizeAppRunParams({
+    wkpCode,
+    appCode,
+    runParams,
+  }: Pick<AppRunRequest, 'wkpCode' | 'appCode' | 'runParams'>): Promise<string> {
+    const normalized = await normalizeRunParams(this.parts.cloud, appCode, runParams)
+    const app = this.getAppManifest(wkpCode, appCode)
+    if (app) refuseLostInputs(app, runParams, normalized)
+    return normalized
   }
 
   /** Answers as soon as the run is in its queue. */
   async runApp(request: AppRunRequest): Promise<AppRunSubmission> {
-    return this.submission.submit(
-      request,
-      this.requireApp(request.wkpCode, request.appCode),
-      this.profileOf(request.wkpCode),
-    )
+    const app = this.requireApp(request.wkpCode, request.appCode)
+    const userDir = this.profileOf(request.wkpCode)
+    if (!userDir) throw new Error('工作区缺少本地目录，当前无法执行应用')
+    return this.submission.submit(request, app, userDir, await this.normalizeAppRunParams(request))
   }
 
   getAppRunStatus(taskId: string): AppRunStatusRecord | null {
@@ -199,8 +206,7 @@ export class WorkspaceBridgeService {
    * a run that isn't among them goes on: the partner may have begun somebody else's meanwhile.
    */
   stopWorkspaceBrowser(wkpCode: string, ownTaskIds?: readonly string[]): Promise<BrowserOutcome> {
-    const port = this.parts.cache.getWorkspace(wkpCode)?.remoteDebugPort ?? 0
-    return this.cancellation.stopWorkspaceBrowser({ wkpCode, profile: this.profileOf(wkpCode), port }, ownTaskIds)
+    return this.cancellation.stopWorkspaceBrowser({ wkpCode, profile: this.profileOf(wkpCode) }, ownTaskIds)
   }
 
   private requireApp(wkpCode: string, appCode: string): WorkspaceAppCapability {

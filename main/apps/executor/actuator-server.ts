@@ -201,7 +201,7 @@ export class ActuatorServer {
  * A Chrome that was only attached, or whose executor has died, is in no process tree of the run. It has to be gone
  * before the run ends, or the next one would attach to it while it closes.
  */
-async function closeChromeOf({ item, payload }: Run): Promise<void> {
-  const chrome = await findChrome(payload.userDir, item.remoteDebugPort)
+async function closeChromeOf({ payload }: Run): Promise<void> {
+  const chrome = await findChrome(payload.userDir)
   if (chrome) await endChrome(chrome)
 }

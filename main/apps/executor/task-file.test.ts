@@ -60,6 +60,10 @@ it.each([
   expect(values).toEqual([a, b])
 })
 
+it("keeps the author's values of the variables for a run that names none", () => {
+  expect(prepare({}).document.globalParams).toEqual(FLOW.globalParams)
+})
+
 const OWN = 'eval("own")'
 const password = { inputConfig: { controlType: 'password' } }
 it.each([

@@ -106,6 +106,7 @@ function prepareDocument(document: Record<string, unknown>, input: TaskInput): R
     browserEngine,
     runConfig: { ...recordOf(document.runConfig), browserEngine },
     data_dir: input.dataDir,
-    globalParams,
+    // A run that names no variables goes by the author's values.
+    globalParams: globalParams.length > 0 ? globalParams : document.globalParams,
   }
 }

@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { beforeEach, describe, expect, it } from 'vitest'
 import type { BusinessWorkspace } from '../../../common/apps/workspace-apps'
+import { LONGEST_WAIT_MS } from '../../../tests/time-limits'
 import {
   buildStablePortSeed,
   isChromeCdpPort,
@@ -77,7 +78,7 @@ it('tells a Chrome from any other program', async () => {
   const server = createServer((_request, response) => response.end(reply))
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
-  expect([await isPortAvailable(port), await isChromeCdpPort(port)]).toEqual([false, true])
+  expect([await isPortAvailable(port), await isChromeCdpPort(port, LONGEST_WAIT_MS)]).toEqual([false, true])
   for (reply of ['{"Browser": 1}', 'hello', `{"Browser": "${'x'.repeat(9000)}"}`]) {
     expect(await isChromeCdpPort(port)).toBe(false)
   }

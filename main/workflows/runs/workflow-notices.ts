@@ -32,7 +32,8 @@ export function buildWorkflowResultMessage({ id, status, goal, steps }: Workflow
   }
   return [
     `<workspace_workflow_result workflowRunId="${id}" status="${status}">`,
-    safeStringify(summary, WORKFLOW_RESULT_SUMMARY_MAX_CHARS),
+    // Outputs are whatever a web page holds, and none may end the result for the agent.
+    safeStringify(summary, WORKFLOW_RESULT_SUMMARY_MAX_CHARS).replaceAll('</', '<\\/'),
     '</workspace_workflow_result>',
     '',
     INSTRUCTIONS[end.type],

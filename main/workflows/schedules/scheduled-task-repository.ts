@@ -9,6 +9,7 @@ import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { appendDomainEvent } from '../../store/domain-events'
 import { likeText, pageOf } from '../../store/paging'
 import { requireText, textOrNull } from '../../store/stored-values'
+import { findLiveWorkspace } from '../../store/workspace-lookup'
 import { openAppParams, sealAppParams } from './sealed-params'
 
 /** `undefined` leaves a field as it is, also as a member that is present. Null and "" clear what can be empty. */
@@ -99,6 +100,7 @@ export class ScheduledTaskRepository {
       updatedAt: Date.now(),
     }
     this.database.transaction(connection => {
+      requirePartner(connection, row.wkpCode)
       connection
         .prepare(
           `INSERT INTO scheduled_tasks (
@@ -121,6 +123,7 @@ export class ScheduledTaskRepository {
     if (!current) return null
     const row = mergeChanges(current, changes)
     this.database.transaction(connection => {
+      if (row.wkpCode !== current.wkpCode) requirePartner(connection, row.wkpCode)
       connection
         .prepare(
           `UPDATE scheduled_tasks SET
@@ -206,6 +209,10 @@ function mergeChanges(current: Row, changes: ScheduledTaskWrite): Row {
     lastRunTime: field('lastRunTime', storedTime),
     updatedAt: Date.now(),
   }
+}
+
+function requirePartner(connection: Connection, wkpCode: string): void {
+  if (!findLiveWorkspace(connection, wkpCode, ['id'])) throw new Error('工作区不存在')
 }
 
 function storedJson(label: string, text: string | null | undefined): string | null {

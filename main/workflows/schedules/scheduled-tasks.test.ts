@@ -1,4 +1,7 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { RuntimeScope } from '../../../common/digital-humans/tool-scope'
 import type { Session } from '../../../common/sessions/session-types'
 import type { ScheduledTaskInput } from '../../../common/workflows/scheduled-task'
@@ -17,6 +20,9 @@ import { createPasswordRestorer } from './stored-passwords'
 const APP = { wkpCode: 'W1', appCode: 'shop', cronExpr: '0 9 * * *' }
 const PROMPT = { ...APP, targetType: 'prompt', paramsJson: '{"prompt":" Report ","model":"x"}' } as const
 
+const data_dir = mkdtempSync(join(tmpdir(), 'korvane-schedules-'))
+afterAll(() => rmSync(data_dir, { recursive: true }))
+
 let partners: Awaited<ReturnType<typeof openPartners>>
 let service: ScheduledTaskService
 let queue: ElectronQueueRuntime
@@ -34,7 +40,7 @@ beforeEach(async () => {
     ...partners,
     tasks: new ScheduledTaskRepository(partners.database, () => 'ann'),
     scheduler: { addJob() {}, updateJob() {}, removeJob() {} },
-    settings: { getSetting: () => ({ workspace_root_path: '/partners' }) },
+    settings: { getSetting: () => ({ workspace_root_path: '/partners', data_dir }) },
     execution: new ExecutionService(queue, { resolveUsableRemoteDebugPort: async () => 1 }),
   })
   service.activate()
@@ -58,6 +64,7 @@ it.each([
 
 it.each([
   [{ wkpCode: ' ', cronExpr: '' }, '缺少数字伙伴'],
+  [{ wkpCode: 'W9' }, '工作区不存在'],
   [{ cronExpr: '* * * * * *' }, 'Cron 表达式不合法'],
   [{ cronExpr: '0 0 30 2 *' }, 'Cron 表达式不合法'],
   [{ ...PROMPT, paramsJson: '[]' }, '请输入提示词'],
@@ -106,7 +113,9 @@ it('queues an app, skips it or lets it wait while the partner is busy, and logs 
   await service.suspend()
   expect(await trigger({ queueEnabled: 1 })).toEqual({ success: false, error: '登录状态不可用' })
   expect(queue.getQueue('W1')).toHaveLength(2)
-  expect(partners.runLogs.getRunLogs().data).toMatchObject([{ appName: 'gone', status: 3, triggerType: 'scheduled' }])
+  const [failed, ...others] = partners.runLogs.getRunLogs().data
+  expect([failed, others]).toMatchObject([{ appName: 'gone', status: 3, triggerType: 'scheduled' }, []])
+  expect(readFileSync(failed?.path ?? '', 'utf8')).toContain('应用 gone 不存在于工作区 W1')
 })
 
 describe('a prompt', () => {

@@ -1,10 +1,14 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
 import type { ApplicationSettings } from '../../../common/apps/account'
+import { runLogFileName, runLogFolderName } from '../../../common/apps/executor-contract'
 import { APP_STATUS } from '../../../common/apps/run-log'
 import type { RunQueueItem, RunQueueRequest } from '../../../common/apps/run-queue'
 import type { ListedLlmConnections } from '../../../common/config/llm-connection'
 import type { WorkspaceSettings } from '../../../common/config/workspace-settings'
 import { errorText } from '../../../common/error-text'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
+import { appendLogLine } from '../../apps/executor/startup-log'
 import type { ExecutionService } from '../../apps/queue/execution-service'
 import type { RunLogRepository } from '../../apps/run-logs/run-log-repository'
 import type { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
@@ -39,7 +43,7 @@ export interface ScheduledAiRuntime {
 
 export interface ScheduledTriggerParts {
   tasks: ScheduledTaskRepository
-  settings: { getSetting(): Pick<ApplicationSettings, 'workspace_root_path'> }
+  settings: { getSetting(): Pick<ApplicationSettings, 'workspace_root_path' | 'data_dir'> }
   cache: Pick<WorkspaceCacheRepository, 'hasAnyWorkspace' | 'hasWorkspace' | 'hasAppInstance' | 'getOwnerDir'>
   execution: Pick<ExecutionService, 'enqueue' | 'enqueueIfIdle'>
   runLogs: Pick<RunLogRepository, 'createRunLog'>
@@ -160,7 +164,12 @@ export class ScheduledTriggers {
   private recordAndReturnFailure(task: ScheduledTask, reason: string, traceId?: string): ScheduledTriggerResult {
     const { id: taskId, wkpCode, targetId, targetName } = task
     log.warn('[ScheduledTask] trigger failed', { traceId, taskId, wkpCode, targetId, targetName, reason })
-    this.parts.runLogs.createRunLog({ appName: targetName, status: APP_STATUS.FAILED, triggerType: 'scheduled' })
+    // The user finds the reason where that of any other run stands.
+    const runId = randomUUID()
+    const { data_dir } = this.parts.settings.getSetting()
+    const path = join(data_dir, runLogFolderName(targetId, runId), runLogFileName(runId))
+    appendLogLine(path, `[启动失败] ${reason}`)
+    this.parts.runLogs.createRunLog({ appName: targetName, status: APP_STATUS.FAILED, triggerType: 'scheduled', path })
     return { success: false, skipped: true, error: reason }
   }
 }

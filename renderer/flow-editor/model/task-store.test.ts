@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { OptionType as Option } from '../../../common/apps/task-document'
+import type { GlobalParam } from '../../../common/run-params'
 import { completeAppInfo, fetchApp, releaseApp, uploadDocument } from './app-roads'
 import type { StoredTask } from './build-document'
 import { flowStore } from './flow-store'
@@ -125,4 +126,31 @@ it('lets neither a load nor a save that outlasts its page touch the next one', a
   expect(uploadDocument).toHaveBeenCalledOnce()
   expect(releaseApp).toHaveBeenCalledWith(APP)
   expect(taskStore.state).toMatchObject({ name: '', appInfo: { appCode: '' } })
+})
+
+it("renames and drops the manifest's inputs with the flow's variables, also after a draft was restored", async () => {
+  const variable = (id: string, name: string) => ({ id, name, varType: 'input', dataType: 'text' }) as GlobalParam
+  const manifestOf = (...inputs: string[]) => ({
+    summary: 'as its author writes it',
+    inputContract: { required: [], optional: inputs.map(name => ({ name, type: 'string' })), example: { a: 1 } },
+    batch: { supported: true, itemsParam: 'b' },
+    orchestration: { param_mapping: [{ from: 'x', downstream_param: 'a' }] },
+  })
+  const manifest = JSON.stringify(manifestOf('a', 'b'))
+  const document = { graph: flowStore.state.nodeList, globalParams: ['a', 'b', 'c'].map(id => variable(id, id)) }
+  vi.mocked(fetchApp).mockResolvedValue({ appInfo: { ...APP, manifest }, document })
+  await taskStore.fetchTask(APP)
+  expect(taskStore.currentManifest()).toBe(manifest)
+
+  const edited = { ...document, globalParams: [variable('a', 'b'), variable('c', 'c')] }
+  taskStore.loadTask(edited, taskStore.state.appInfo)
+  const followed = taskStore.currentManifest()
+  expect(JSON.parse(followed)).toEqual({
+    ...manifestOf('b'),
+    inputContract: { ...manifestOf('b').inputContract, example: { b: 1 } },
+    batch: undefined,
+    orchestration: { param_mapping: [{ from: 'x', downstream_param: 'b' }] },
+  })
+  taskStore.setManifest(followed)
+  expect(taskStore.currentManifest()).toBe(followed)
 })

@@ -17,6 +17,7 @@ import {
 } from './build-document'
 import { flowStore } from './flow-store'
 import { nodeChangesFor } from './input-variables'
+import { followVariables } from './manifest-inputs'
 import { isLive, runsInDrissionPage } from './node-rules'
 
 export interface TrialPartner {
@@ -27,6 +28,8 @@ export interface TrialPartner {
 
 export interface TaskState extends TaskFields {
   appInfo: AppInfo
+  /** The variables for which the app's manifest was written. */
+  manifestVariables: GlobalParam[]
   /** Whether the app exists in the cloud. */
   isEditMode: boolean
   /** Here `ownerDir` is the partner's Chrome profile. */
@@ -42,7 +45,8 @@ type HeaderFields = Pick<
 
 function blankTask(): TaskState {
   const appInfo = completeAppInfo({})
-  return { ...readTaskDocument({}, appInfo), appInfo, isEditMode: false, workspaceList: [], currentWkpDir: '' }
+  const visit = { isEditMode: false, workspaceList: [], currentWkpDir: '' }
+  return { ...readTaskDocument({}, appInfo), appInfo, manifestVariables: [], ...visit }
 }
 
 /** Everything of the open app but its steps. */
@@ -99,6 +103,18 @@ export class TaskStore extends PageStore<TaskState> {
     this.set(next => Object.assign(next.appInfo, fields))
   }
 
+  /** With the inputs as the flow has them now. */
+  currentManifest(): string {
+    const { appInfo, manifestVariables } = this.state
+    const { globalParams } = withSyncedVariables(flowStore.state.nodeList, this.state)
+    return followVariables(appInfo.manifest, manifestVariables, globalParams)
+  }
+
+  setManifest(manifest: string) {
+    this.setAppInfo({ manifest })
+    this.change({ manifestVariables: this.state.globalParams })
+  }
+
   setRunConfig(fields: Partial<RunConfig>) {
     this.set(next => Object.assign(next.runConfig, fields))
   }
@@ -150,7 +166,9 @@ export class TaskStore extends PageStore<TaskState> {
     const { visit } = this
     try {
       const { document, appInfo } = await fetchApp(appCode)
-      if (visit === this.visit) this.loadTask(document, appInfo)
+      if (visit !== this.visit) return
+      this.loadTask(document, appInfo)
+      this.change({ manifestVariables: this.state.globalParams })
     } catch (error) {
       console.error('Fetch task failed:', error)
       throw error

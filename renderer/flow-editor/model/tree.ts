@@ -35,6 +35,12 @@ export function climbOverConditions(nodeList: readonly TaskFlowNode[], id: numbe
   return node ?? null
 }
 
+/** The loops that surround this place, the nearest first. */
+export function loopsAround(nodeList: readonly TaskFlowNode[], parentId: number): TaskFlowNode[] {
+  const node = climbOverConditions(nodeList, parentId)
+  return node?.option === OptionType.LOOP ? [node, ...loopsAround(nodeList, node.parentId)] : []
+}
+
 /** Numbers the nodes level by level. Those that hang nowhere count as deleted. */
 export function refresh(tree: FlowTree, resetInsertPosition = true) {
   const [root] = tree.nodeList

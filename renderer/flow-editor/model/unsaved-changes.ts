@@ -20,7 +20,7 @@ export class UnsavedChanges {
   private timer?: ReturnType<typeof setTimeout>
   /** Rises whenever a draft that is being sealed has become pointless. */
   private revision = 0
-  private stopped = false
+  private readonly visit = new AbortController()
   private unsubscribe: (() => void)[] = []
 
   hasUnsavedChanges(): boolean {
@@ -30,7 +30,7 @@ export class UnsavedChanges {
   /** Offers what an earlier visit left behind, and from then on keeps a draft. */
   async start() {
     await this.offerDraft()
-    if (this.stopped) return
+    if (this.visit.signal.aborted) return
     let { nodeList } = flowStore.state
     this.unsubscribe = [
       taskStore.subscribe(() => this.scheduleDraft()),
@@ -42,7 +42,7 @@ export class UnsavedChanges {
   }
 
   stop() {
-    this.stopped = true
+    this.visit.abort()
     clearTimeout(this.timer)
     for (const end of this.unsubscribe) end()
   }
@@ -79,14 +79,15 @@ export class UnsavedChanges {
     if (!sealed) return
     try {
       const draft = parseDocument(await call(utility.decrypt, sealed))
-      if (this.stopped) return
+      if (this.visit.signal.aborted) return
       const wanted = await confirm({
         title: '恢复未保存的修改？',
         description: `上次编辑${draft.name ? `“${draft.name}”` : '流程'}时，有修改还没有保存。`,
         confirmLabel: '恢复',
         cancelLabel: '丢弃',
+        signal: this.visit.signal,
       })
-      if (this.stopped) return
+      if (this.visit.signal.aborted) return
       if (!wanted) return this.removeDraft()
       // What was released would win over the draft's own run configuration.
       taskStore.loadTask(draft, { ...taskStore.state.appInfo, name: draft.name ?? '', runParams: '' })
@@ -112,16 +113,21 @@ export function useLeaveQuestion(changes: UnsavedChanges | undefined) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: one question each time that leaving is held up.
   useEffect(() => {
     if (state !== 'blocked') return
+    // A save that ends meanwhile leaves the page by itself.
+    const question = new AbortController()
     void confirm({
       title: '放弃未保存的修改？',
       description: '离开后，这次对流程的修改将会丢失。',
       confirmLabel: '放弃修改',
       cancelLabel: '继续编辑',
       intent: 'destructive',
+      signal: question.signal,
     }).then(leave => {
+      if (question.signal.aborted) return
       if (!leave) return reset()
       changes?.settle()
       proceed()
     })
+    return () => question.abort()
   }, [state])
 }

@@ -5,7 +5,7 @@ import { cutText } from '../../../common/cut-text'
 import { flowStore } from '../model/flow-store'
 import { enhanceCollectDataParam, exampleOf, fieldNamesOf, fieldsOf, freeName } from '../model/node-rules'
 import { taskStore } from '../model/task-store'
-import { climbOverConditions, findNodeById } from '../model/tree'
+import { findNodeById, loopsAround } from '../model/tree'
 
 const PickedField = z
   .looseObject({
@@ -137,8 +137,10 @@ function handleLoopClickNextPage(message: ElementMessage) {
   const wraps = message.lastAction
     ? message.lastAction.includes('WithLoop')
     : findNodeById(nodeList, insertPosition.parentId)?.option === OptionType.LOOP
-  const around = climbOverConditions(nodeList, insertPosition.parentId)
-  const oldLoop = wraps && around?.option === OptionType.LOOP ? around : undefined
+  const around = loopsAround(nodeList, insertPosition.parentId)
+  // Steps inside it may have led to another tab, and to loops of that page.
+  const ofThisTab = around.find(({ parameters }) => parameters.tabIndex === (message.tabIndex ?? 0))
+  const oldLoop = wraps ? (ofThisTab ?? around[0]) : undefined
   if (oldLoop) flowStore.setInsertPosition(oldLoop.parentId, oldLoop.position ?? -1)
 
   const loop = addLoop('循环点击下一页', message, {

@@ -60,6 +60,13 @@ it('turns pages around the nearest loop, and only there', () => {
   )
 })
 
+it('turns the pages of a list whose items are read in another tab', () => {
+  pick('loopClickEvery', { tabIndex: 0 })
+  pick('multiCollectWithPattern', { tabIndex: 1 })
+  pick('loopClickNextPage', { tabIndex: 0, lastAction: 'loopClickEveryWithLoop' })
+  expect(outline()).toBe('循环点击下一页(循环点击每个元素(点击元素 循环采集数据(提取数据)) 点击元素)')
+})
+
 it('adds fields to the open step under names of their own, and leaves Excel when one is too long', () => {
   taskStore.setRunConfig({ outputFormat: 'xlsx' })
   pick('singleCollect', { parameters: [field('字段1', 'x'.repeat(600))] })

@@ -28,7 +28,7 @@ function readValues() {
     introduction: appInfo.introduction,
     version: isEditMode ? incrementVersion(version) : version,
     versionDesc,
-    manifest: appInfo.manifest,
+    manifest: taskStore.currentManifest(),
     browserEngine: runConfig.browserEngine,
   }
 }
@@ -36,7 +36,8 @@ function readValues() {
 function writeValues(values: ReturnType<typeof readValues>) {
   const { icon, name, baseUrl, description, introduction, version, versionDesc, manifest, browserEngine } = values
   taskStore.setHeader({ name, desc: description || name, saveName: name, version, versionDesc, baseUrl })
-  taskStore.setAppInfo({ icon, introduction, description, versionDesc, manifest: manifest.trim() })
+  taskStore.setAppInfo({ icon, introduction, description, versionDesc })
+  taskStore.setManifest(manifest.trim())
   taskStore.setRunConfig({ browserEngine })
 }
 

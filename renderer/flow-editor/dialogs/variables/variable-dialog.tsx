@@ -98,6 +98,7 @@ export function VariableDialog({ edited, onClose }: VariableDialogProps) {
         <TaskFlowField
           name="name"
           label="变量名"
+          tooltip={isBound ? undefined : '在步骤的文字、网址或代码里用 Field["变量名"] 引用它的值'}
           rules={[{ required: true, message: '请输入变量名' }, { validator: isUnique }]}
         >
           <Input autoFocus placeholder="请输入变量名" />
