@@ -106,17 +106,20 @@ chatJourney('gets an app, schedules it, and finds its run in the log', async (pa
   expect((await tasks())[0]?.paramsJson).toContain(address)
 
   await card(page, '查价格').getByRole('switch', { name: '启用任务' }).click()
-  const runs = async () => (await desk.invoke('runlog-operation', { type: 'list' })).data
-  await expect.poll(runs).toMatchObject([{ status: 2 }])
-  await card(page, '查价格').getByRole('switch', { name: '禁用任务' }).click()
   await visit(page, '运行日志')
   const run = page.getByRole('row').filter({ hasText: '定时触发' }).last()
+  await run.getByText('成功').waitFor()
+  await visit(page, '定时任务')
+  await card(page, '查价格').getByRole('switch', { name: '禁用任务' }).click()
+  await card(page, '查价格').getByText('下次运行：未设置').waitFor()
+  await visit(page, '运行日志')
   await press(run, '查看日志详情')
   await dialog(page, /日志详情/)
     .getByText('共 6 行数据')
     .waitFor()
   await press(dialog(page, /日志详情/), 'Close')
-  rmSync((await runs()).at(-1).path)
+  const { data: runs } = await desk.invoke('runlog-operation', { type: 'list' })
+  rmSync(runs.at(-1).path)
   await press(run, '查看日志详情')
   await page.getByText('日志文件不存在').waitFor()
   await press(dialog(page, /日志详情/), 'Close')
@@ -175,6 +178,16 @@ chatJourney('saves a schedule unchanged, and switches one on the last page in pl
       .take(5)
       .map(time => time.getTime()),
   ).toEqual(shown)
+
+  // Their partner is deleted on another computer.
+  const partners = await desk.askCloud<{ data: { code: string }[] }>('/dh/instance/list', { pageNo: 1, pageSize: 9 })
+  await desk.askCloud(`/dh/instance/delete?code=${partners.data[0]?.code}`)
+  await page.reload()
+  await visit(page, '定时任务')
+  await button(page, '编辑').first().click()
+  await button(page, '保存任务').click()
+  // Beside the empty field's own text.
+  await dialog(page, '编辑定时任务').getByText('请选择数字伙伴').nth(1).waitFor()
 })
 
 chatJourney(

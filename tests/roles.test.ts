@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { SkillDownload, SkillPage } from '../common/cloud/skills'
-import { answered, chatJourney, composer, conversation, newConversation, say } from './chat'
+import { answered, button, chatJourney, composer, conversation, newConversation, say } from './chat'
 import { RoleDesk } from './role-desk'
 
 chatJourney('hires the partners of the store, with their roles, skills and knowledge', async (page, machine) => {
@@ -64,4 +64,26 @@ chatJourney('follows its role from the next message on, and says when that is lo
   await newConversation(page).click()
   await say(page, '你是谁')
   await answered(page, '我还没有角色设定')
+})
+
+chatJourney('goes on with a hire that a crash has cut off', async (page, machine) => {
+  await page.getByRole('navigation').first().getByRole('button', { name: '能力中心' }).click()
+  await page.getByRole('article', { name: '电商运营助理', exact: true }).getByRole('button', { name: '召唤' }).click()
+  const release = machine.cloud.switches.hold('/dh/instance/create')
+  await button(page, '开始召唤').click()
+  await page.getByText('正在初始化资源...').waitFor()
+  await machine.quit('SIGKILL')
+  release()
+
+  const again = await machine.open()
+  await again.getByText('「电商运营助理」还没有安装完').waitFor()
+  await button(again, '继续安装').click()
+  await button(again, '重新召唤').click()
+  await again.waitForURL(/\/manage/)
+  await again.getByText('还没有安装完').waitFor({ state: 'detached' })
+  const desk = new RoleDesk(again, machine)
+  const partners = await desk.apps.partners()
+  expect(partners.map(({ wkpName }) => wkpName).sort()).toEqual(['我的数字伙伴', '电商运营助理'])
+  const { wkpCode = '' } = partners.find(({ wkpName }) => wkpName === '电商运营助理') ?? {}
+  expect((await desk.ask('getBuilderSnapshot', wkpCode)).assets.skillSlugs).toHaveLength(1)
 })

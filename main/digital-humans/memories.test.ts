@@ -42,6 +42,7 @@ it('stores a memory together with its notice, or neither', () => {
   const projects = new ProjectMemoryService(runtime.database, runtime.clock)
   const { id } = projects.writeMemory({ workspaceId: 'ws', kind: 'note', content: 'a' })
   expect(() => write(' ')).toThrow('Role memory content is required')
+  expect(() => write('a'.repeat(4001))).toThrow('at most 4000 characters')
   expect(() => write('a', { ownerId: 'nobody' })).toThrow('FOREIGN KEY')
   expect(projects.query('ws')).toMatchObject([{ id, owner: { workspaceId: 'ws' }, content: 'a' }])
   expect(roles.query('dh-s1')).toEqual([])

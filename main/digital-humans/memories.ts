@@ -21,6 +21,9 @@ export interface ProjectMemory extends Omit<RoleMemory, 'owner'> {
   owner: { workspaceId: string }
 }
 
+/** A model that is refused a longer one writes it again, in fewer words. */
+const MAX_CONTENT_CHARS = 4_000
+
 const logger = createLogger('runtime:memory')
 
 /** What a partner's role remembers across its sessions. */
@@ -85,6 +88,10 @@ class Memories {
 
   add(owner: RuntimeMemoryOwner, memory: NewMemory, roleInstanceId: string | undefined): RuntimeMemoryRecord {
     const { source = {}, sensitivity = 'normal', retention = 'long_term', confidence } = memory
+    const content = requireText(`${this.label} content`, memory.content)
+    if (content.length > MAX_CONTENT_CHARS) {
+      throw new Error(`${this.label} content is too long: write at most ${MAX_CONTENT_CHARS} characters`)
+    }
     const record: RuntimeMemoryRecord = {
       id: this.clock.createId(this.label.toLowerCase().replace(' ', '-')),
       ...owner,
@@ -92,7 +99,7 @@ class Memories {
       sourceSessionId: source.sessionId,
       sourceTaskId: source.taskId,
       kind: requireText(`${this.label} kind`, memory.kind),
-      content: requireText(`${this.label} content`, memory.content),
+      content,
       sensitivity,
       retention,
       confidence: toConfidence(confidence),
@@ -100,7 +107,7 @@ class Memories {
       createdAt: this.clock.now(),
     }
     this.store.write(record)
-    const { content, ...told } = record
+    const { content: _untold, ...told } = record
     logger.debug('[runtime:memory] written', told)
     return record
   }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { executeScriptProcess } from './script-process'
@@ -34,10 +34,16 @@ const failures = new Map<string, string>()
 
 /** Whether the virtual environment can be used, and why its last creation failed. */
 export function venvState(paths: PythonEnvironmentPaths): { ready: boolean; error?: string } {
-  // Windows calls it "Lib". Without it the interpreter still starts, but has neither pip nor packages.
-  const hasLibrary = ['lib', 'Lib'].some(name => existsSync(join(paths.venv, name)))
-  const ready = existsSync(paths.executable) && hasLibrary && !existsSync(unfinishedMark(paths))
+  const ready = existsSync(paths.executable) && hasLibrary(paths) && !existsSync(unfinishedMark(paths))
   return ready ? { ready } : { ready, error: failures.get(paths.root) }
+}
+
+/** Without it the interpreter still starts, but has neither pip nor packages. */
+function hasLibrary({ venv, executable }: PythonEnvironmentPaths): boolean {
+  // The environment links to the system's Python, and an upgrade puts another version in its place.
+  const [version] = /python\d+\.\d+$/.exec(realpathSync(executable)) ?? []
+  // Windows calls it "Lib", and copies the interpreter.
+  return version ? existsSync(join(venv, 'lib', version)) : ['lib', 'Lib'].some(name => existsSync(join(venv, name)))
 }
 
 /**

@@ -41,6 +41,23 @@ describe('the Python of digital humans', () => {
     expect(existsSync(join(paths.pythonEnv('default').venv, 'lib'))).toBe(true)
   })
 
+  it('is made anew when an upgrade has put another Python behind it', async () => {
+    const service = new RuntimePythonEnvironmentService(paths)
+    const system = (version: string) => {
+      const python = join(folder, version)
+      writeFileSync(python, '')
+      return python
+    }
+    const venvOf = (version: string) =>
+      basePython(`mkdir -p "$3/bin" "$3/lib/${version}" && ln -s "${system(version)}" "$3/bin/python"`)
+    const { venv, executable } = paths.pythonEnv('default')
+    await service.ensureDefaultAsync({ createIfMissing: true, basePythonPath: venvOf('python3.11') })
+    rmSync(executable)
+    symlinkSync(system('python3.12'), executable)
+    await service.ensureDefaultAsync({ createIfMissing: true, basePythonPath: venvOf('python3.12') })
+    expect(readdirSync(join(venv, 'lib'))).toEqual(['python3.12'])
+  })
+
   it('is made once for all who wait, and then only looked up', async () => {
     const service = new RuntimePythonEnvironmentService(paths, times('t1', 't2'))
     const input = { createIfMissing: true, basePythonPath: basePython() }

@@ -20,7 +20,8 @@ const run = (program: string, request: Partial<ScriptProcessRequest> = {}) =>
 
 /** By a shell, which has started its child long before the time is over. */
 async function runUntilItsTime(script: string) {
-  const result = await run('', { command: 'bash', args: ['-c', script], timeoutMs: 3_000 })
+  // With a socket as its input, Bash takes itself for a remote shell and would read the user's own start-up file.
+  const result = await run('', { command: 'bash', args: ['--norc', '-c', script], timeoutMs: 3_000 })
   expect(result.stdout).toMatch(/^\d+\n$/)
   return result
 }

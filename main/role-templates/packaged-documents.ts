@@ -1,16 +1,19 @@
+import { isAuthoredSource } from '../knowledge/authored-names'
 import type { KnowledgeIngestInput } from '../knowledge/base/ingest'
 import { RELATIVE_PATHS } from '../knowledge/base/layout'
 import { isKnowledgeSourceSearchable, recordsOf } from '../knowledge/base/manifest'
 import { normalizeLabelling } from '../knowledge/base/metadata'
 import { filterKnowledgeManifestPages, type StoredRecord, toKnowledgeSourceSummary } from '../knowledge/source-records'
+import type { PackagedDocument } from '../partners/knowledge/authored-documents'
 
 /**
  * An exported knowledge base holds a document up to four times: as uploaded, as extracted, as raw copy and as summary.
- * Each is to be ingested once, in the place of its record. `targets` says where the package's files go, by their paths
- * in the knowledge base that they come from.
+ * Each is to be ingested once, in the place of its record; a written one becomes a document that can be edited.
+ * `targets` says where the package's files go, by their paths in the knowledge base that they come from.
  */
 export function takeOverDocuments(manifest: StoredRecord, targets: ReadonlyMap<string, string>) {
   const documents: KnowledgeIngestInput[] = []
+  const written: (Omit<PackagedDocument, 'contentMarkdown'> & { wikiPath: string })[] = []
   const sources: StoredRecord[] = []
   const pageIds: string[] = []
   /** Files that belong to a record, and those of them that the ingest writes anew. */
@@ -22,8 +25,14 @@ export function takeOverDocuments(manifest: StoredRecord, targets: ReadonlyMap<s
     const { sourcePath = '', originalSourcePath = '', extractedPath = '', rawPath, wikiPath } = summary
     const text = [sourcePath, rawPath].find(path => targets.has(path))
     const isSearchable = isKnowledgeSourceSearchable(record)
+    if (isAuthoredSource(summary) && targets.has(wikiPath)) {
+      written.push({ origin: summary.id, wikiPath, title: summary.title, ...normalizeLabelling(record) })
+      pageIds.push(...(summary.pageIds ?? []))
+      rewritten.add(wikiPath)
+      continue
+    }
     const isTakenOver = isSearchable && text && wikiPath.startsWith(`${RELATIVE_PATHS.summaries}/`)
-    // The files of a reference have no text to find; those of a page that somebody wrote are ingested like any other.
+    // The files of a reference have no text to find; those of a page without a summary are ingested like any other.
     if (isTakenOver || !isSearchable) {
       for (const path of [sourcePath, originalSourcePath, extractedPath, rawPath]) named.add(path)
     }
@@ -50,6 +59,7 @@ export function takeOverDocuments(manifest: StoredRecord, targets: ReadonlyMap<s
   const needed = new Set(documents.flatMap(one => [one.sourcePath, one.originalSourcePath, one.extractedPath]))
   return {
     documents,
+    written,
     named,
     leftOut: new Set([...rewritten].filter(path => !needed.has(targets.get(path)))),
     manifest: { ...manifest, sources, pages: filterKnowledgeManifestPages(manifest, pageIds) },

@@ -12,7 +12,7 @@ export interface RoleSurroundings {
   partners: WorkspaceSessionService
   agents: Pick<RunnableAgentService, 'getAgent' | 'createAgent'>
   scheduledTasks: ScheduledTasks
-  knowledge: Pick<KnowledgeLibrary, 'listKnowledgeFiles' | 'refreshKnowledgeIndex'>
+  knowledge: Pick<KnowledgeLibrary, 'listKnowledgeFiles' | 'refreshKnowledgeIndex' | 'takeOverKnowledgeDocuments'>
   files: FileAssetService
   auditLog: Pick<RuntimeAuditLogService, 'write'>
   /** Reference of the Python that partners work with. */

@@ -91,7 +91,7 @@ async function exportTemplate(
   }
   const role = { ...policy.roleProfile, toolScope }
   const manifest = buildExportManifest(requested ?? {}, wkpCode, role, policy)
-  const schedules = exportSchedules(scheduledTasks, wkpCode)
+  const schedules = exportSchedules(scheduledTasks, wkpCode, toolScope.apps)
 
   const files = new ExportFiles()
   files.addJson(MANIFEST_FILE, manifest)

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   TemplateImportStep,
@@ -9,18 +8,15 @@ import { DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG } from '../../common/digital-humans
 import { failureReasonCode } from '../../common/failure-reason'
 import type { RunnableAgentManifest } from '../../common/partners/runnable-agent'
 import { uniqueStrings } from '../../common/unique-strings'
-import { isSkillFileName } from '../config/skills/filesystem-skill-store'
-import { SKILL_FILE_NAME } from '../config/skills/skill-file'
-import { assertLoadableSkill, unloadableSkill } from '../config/skills/skill-refusal'
 import { importDigitalHumanSkillAssetAsync } from '../digital-humans/skill-assets'
 import { timeSlices } from '../store/time-slices'
-import { copyWithFolders, inTemporaryFolder, listFolder, toRelativeFileList } from './folders'
+import { copyWithFolders, inTemporaryFolder, toRelativeFileList } from './folders'
 import { registerRuntimeTemplateInstance } from './role-install'
 import { toTextList } from './role-profile'
 import { assertSkillWithinLimits } from './skill-limits'
 import type { RoleSurroundings } from './surroundings'
 import { importKnowledgeFiles } from './template-knowledge'
-import { type LoadedTemplate, loadTemplate, type TemplateSkill } from './template-loader'
+import { type LoadedTemplate, loadTemplate } from './template-loader'
 import { registerSchedules } from './template-schedules'
 import { trace } from './trace'
 
@@ -35,7 +31,7 @@ export async function instantiateTemplate(
   surroundings: RoleSurroundings,
   input: TemplateInstantiationInput,
 ): Promise<TemplateInstantiationResult> {
-  const { partners, knowledge, scheduledTasks } = surroundings
+  const { partners, knowledge } = surroundings
   const { wkpCode, templatePath, templateSource: source, bundlePath } = input
   const steps: TemplateImportStep[] = []
   async function step<T>(name: string, work: () => T | Promise<T>): Promise<T> {
@@ -68,14 +64,16 @@ export async function instantiateTemplate(
     )
     const skills = await step('importing-skills', () => importSkills(wkpCode, template))
     const agents = await step('importing-agents', () => importAgents(surroundings, wkpCode, contentFolder, template))
-    const { official, compiled } = await step('importing-knowledge', () =>
-      importKnowledgeFiles(contentFolder, template),
-    )
+    const { official, compiled } = await step('importing-knowledge', async () => {
+      const imported = await importKnowledgeFiles(contentFolder, template)
+      await knowledge.takeOverKnowledgeDocuments(wkpCode, imported.written)
+      return imported
+    })
     // Without this source the role has no tool to search what it came with.
     if (compiled.length > 0) partners.addEnabledSource(wkpCode, DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG)
     await knowledge.refreshKnowledgeIndex(wkpCode)
     const schedules = await step('registering-schedules', () =>
-      registerSchedules(scheduledTasks, wkpCode, manifest.id, template.schedules),
+      registerSchedules(surroundings, wkpCode, manifest.id, template.schedules),
     )
     return {
       wkpCode,
@@ -108,20 +106,11 @@ function validateWorkspaceAppAccess({ partners }: RoleSurroundings, wkpCode: str
 async function importSkills(wkpCode: string, { skills }: LoadedTemplate): Promise<string[]> {
   const slugs: string[] = []
   for (const skill of skills) {
-    await assertPackagedSkillLoads(skill)
     const take = (sourcePath: string) => importDigitalHumanSkillAssetAsync(wkpCode, { sourcePath, slug: skill.slug })
     const { slug } = await (skill.isUnpacked ? take(skill.sourceDir) : withoutLinks(skill.sourceDir, take))
     slugs.push(slug)
   }
   return slugs
-}
-
-/** The store would name the skill by its temporary path. */
-async function assertPackagedSkillLoads({ slug, sourceDir }: TemplateSkill): Promise<void> {
-  const candidates = (await listFolder(sourceDir)).filter(entry => entry.isFile() && isSkillFileName(entry.name))
-  const file = candidates.find(({ name }) => name === SKILL_FILE_NAME) ?? candidates[0]
-  if (!file) throw unloadableSkill(slug, '技能的根目录里没有 SKILL.md')
-  assertLoadableSkill(await readFile(join(sourceDir, file.name), 'utf8'), slug)
 }
 
 /** The store keeps the links of the user's own skills, but these are a stranger's. */

@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import { chineseOrder } from '../digital-humans/skill-assets'
+import { fromPublishedMarkdown } from '../knowledge/authored-markdown'
 import { isIndexOrLog, RELATIVE_PATHS } from '../knowledge/base/layout'
 import { callKnowledgeThread, inKnowledgeLine } from '../knowledge/knowledge-base'
 import { readKnowledgeManifestRecord } from '../knowledge/source-records'
+import type { PackagedDocument } from '../partners/knowledge/authored-documents'
 import { writeFileAtomic } from '../store/atomic-write'
 import { byRelativePath, copyWithFolders, type ListedFile, toRelativeFileList } from './folders'
 import { isKnowledgeManifest, readPortableKnowledge, readPortableManifest } from './knowledge-paths'
@@ -20,18 +22,23 @@ const DOCUMENT_LIST = 'knowledge/manifests/digital-human.json'
 /** A template's documents, which are kept but never searched. */
 export const officialFolder = (contentFolder: string): string => join(contentFolder, 'knowledge/official')
 
-/** Copies a template's knowledge into the partner's and makes it searchable. Answers the paths of what was copied. */
-export const importKnowledgeFiles = (
-  contentFolder: string,
-  template: LoadedTemplate,
-): Promise<{ official: string[]; compiled: string[] }> =>
+interface ImportedKnowledge {
+  /** The paths of what was copied. */
+  official: string[]
+  compiled: string[]
+  /** For the partner's library, which also makes them searchable. */
+  written: PackagedDocument[]
+}
+
+/** Copies a template's knowledge into the partner's and makes it searchable. */
+export const importKnowledgeFiles = (contentFolder: string, template: LoadedTemplate): Promise<ImportedKnowledge> =>
   inKnowledgeLine(contentFolder, async root => {
     for (const { sourcePath, relativePath } of template.knowledgeFiles) {
       await copyWithFolders(sourcePath, join(officialFolder(root), relativePath))
     }
     const official = template.knowledgeFiles.map(({ relativePath }) => relativePath)
     await writeKnowledgeManifest(root, official, template)
-    return { official, compiled: await importCompiledKnowledgeFiles(root, template) }
+    return { official, ...(await importCompiledKnowledgeFiles(root, template)) }
   })
 
 async function writeKnowledgeManifest(root: string, documents: string[], { roleProfile }: LoadedTemplate) {
@@ -55,8 +62,11 @@ async function writeKnowledgeManifest(root: string, documents: string[], { roleP
   await writeWithFolders(path, JSON.stringify(manifest, null, 2))
 }
 
-async function importCompiledKnowledgeFiles(root: string, template: LoadedTemplate): Promise<string[]> {
-  if (template.compiledKnowledgeFiles.length === 0) return []
+async function importCompiledKnowledgeFiles(
+  root: string,
+  template: LoadedTemplate,
+): Promise<Omit<ImportedKnowledge, 'official'>> {
+  if (template.compiledKnowledgeFiles.length === 0) return { compiled: [], written: [] }
   const slug = templateSlugOf(template.templateRef)
   // An exported knowledge base brings its own indexes, which would be listed like documents and outlive them.
   const isExported = template.compiledKnowledgeFiles.some(isKnowledgeManifest)
@@ -68,7 +78,7 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
     return { ...file, path, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
   })
   const manifestFile = packaged.find(({ path }) => path === RELATIVE_PATHS.manifest)
-  const { documents, named, leftOut, manifest } = takeOverDocuments(
+  const { documents, written, named, leftOut, manifest } = takeOverDocuments(
     (manifestFile && (await readPortableManifest(manifestFile))) ?? {},
     new Map(packaged.map(({ path, target }) => [path, target])),
   )
@@ -91,7 +101,15 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
     await callKnowledgeThread('ingestKnowledgeSource', root, { ...document, topic: template.manifest.name })
   }
   await callKnowledgeThread('repairKnowledgeBase', root)
-  return files.map(({ target }) => target).sort(chineseOrder.compare)
+  const pages = new Map(packaged.map(({ path, sourcePath }) => [path, sourcePath]))
+  const readWritten = async ({ wikiPath, ...document }: (typeof written)[number]): Promise<PackagedDocument> => {
+    const page = await readFile(pages.get(wikiPath) ?? '', 'utf8')
+    return { ...document, contentMarkdown: fromPublishedMarkdown(document.title, page) }
+  }
+  return {
+    compiled: files.map(({ target }) => target).sort(chineseOrder.compare),
+    written: await Promise.all(written.map(readWritten)),
+  }
 }
 
 const pathInKnowledge = ({ relativePath }: ListedFile): string => `knowledge/${relativePath}`

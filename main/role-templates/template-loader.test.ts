@@ -85,6 +85,19 @@ it.each<[string, () => Buffer | Promise<Buffer>]>([
     'slug 必须是文本',
     () => zipOfFiles({ ...smallestPackage(), 'agents/a/SKILL.md': '', 'agents/a/agent.manifest.json': '{"slug":[]}' }),
   ],
+  [
+    '智能体 a无法使用：Invalid runnable agent slug',
+    () => zipOfFiles({ ...smallestPackage(), 'agents/a/SKILL.md': '', 'agents/a/agent.manifest.json': '{"slug":"a"}' }),
+  ],
+  [
+    '定时任务“晨报”无法使用：Cron 表达式不合法',
+    () =>
+      zipOfFiles({
+        ...smallestPackage(),
+        'schedules.json': '[{"name":"晨报","cron":"0 0 30 2 *","target":{"type":"prompt"},"params":{"prompt":"Hi"}}]',
+      }),
+  ],
+  ['缺少可加载的 name 或 description: pdf', () => withSkills({ 'pdf/README.md': '' })],
 ])('refuses an archive with %j and leaves everything as it was', async (complaint, pack) => {
   const templatePath = fixture.writeArchive(await pack())
   await expect(fixture.roles.inspectLocalTemplate(templatePath)).rejects.toThrow(complaint)

@@ -5,6 +5,7 @@ import { byRelativePath, type ListedFile, listFolder, makeTemporaryFolder, remov
 import { assertSafeRelativePath, isZipPath, toText } from './naming'
 import { MANIFEST_FILE, type PackagedAgent, PackageReader } from './package-reader'
 import { normalizeRoleProfile } from './role-profile'
+import { assertInstallable } from './template-faults'
 import { extractZipArchive, UnpackAllowance } from './zip-extract'
 import { ZIP_MAX_SKILL_ENTRIES, ZIP_MAX_TEMPLATE_ENTRIES } from './zip-format'
 
@@ -108,6 +109,7 @@ export async function loadTemplate(
       const sourceDir = skill.isArchive ? await unpack('skill', skill.path) : skill.path
       skills.push({ slug: skill.slug, sourceDir, isUnpacked: isArchive || skill.isArchive })
     }
+    await assertInstallable(agents, schedules, skills)
     const roleProfile = normalizeRoleProfile(manifest, await reader.readRole(), {
       apps: apps.map(({ appCode }) => appCode),
       agents: agents.map(({ slug }) => slug),

@@ -4,24 +4,31 @@ import { sha256 } from '../../platform/sha256'
 import { PROMPT_TARGET_NAME, parseParamsJson } from '../workflows/schedules/scheduled-task-input'
 import { toText } from './naming'
 import { hasPasswords, withoutMachinePaths, withoutPasswords, withPasswordsOf } from './schedule-params'
-import type { ScheduledTasks } from './surroundings'
+import type { RoleSurroundings, ScheduledTasks } from './surroundings'
 
 const PAGE_SIZE = 100
 
-/** Makes a task for each schedule, or updates the one that an earlier import made. Answers their names. */
+/**
+ * Makes a task for each schedule, or updates the one that an earlier import made. Answers their names. The schedule of
+ * an app that the partner lacks could only fail, so it waits, switched off, until somebody brings the app.
+ */
 export function registerSchedules(
-  tasks: ScheduledTasks,
+  { partners, scheduledTasks: tasks }: Pick<RoleSurroundings, 'partners' | 'scheduledTasks'>,
   wkpCode: string,
   templateId: string,
   schedules: readonly TemplateScheduleEntry[],
 ): string[] {
+  const appCodes = partners.listWorkspaceAppAccess(wkpCode).map(({ appCode }) => appCode)
   // Of several tasks with one id the oldest counts, which the list gives last.
   const known = new Map(listAllScheduledTasks(tasks, wkpCode).map(task => [templateScheduleIdOf(task), task]))
   return schedules.map((schedule, index) => {
     const id = schedule.id ?? derivedScheduleId(templateId, schedule, index)
     const earlier = known.get(id)
+    const task = toTaskInput(schedule, earlier)
+    const canRun = schedule.target.type !== 'app' || appCodes.includes(targetIdOf(schedule))
     const input = {
-      ...toTaskInput(schedule, earlier),
+      ...task,
+      enabled: canRun ? task.enabled : 0,
       wkpCode,
       targetMetaJson: JSON.stringify({ templateScheduleId: id }),
     }
@@ -31,11 +38,19 @@ export function registerSchedules(
   })
 }
 
-/** For strangers: without passwords and paths. A schedule that needs a password waits until it gets one. */
-export const exportSchedules = (tasks: ScheduledTasks, wkpCode: string): TemplateScheduleEntry[] =>
-  listAllScheduledTasks(tasks, wkpCode).map(task => {
+/**
+ * For strangers: without passwords and paths. A schedule that needs a password waits until it gets one; that of an app
+ * that isn't among the exported ones stays behind with it.
+ */
+export const exportSchedules = (
+  tasks: ScheduledTasks,
+  wkpCode: string,
+  appCodes: readonly string[],
+): TemplateScheduleEntry[] =>
+  listAllScheduledTasks(tasks, wkpCode).flatMap(task => {
     const type = task.targetType || 'app'
     const id = type === 'app' ? task.targetId || task.appCode : undefined
+    if (type === 'app' && !appCodes.includes(id ?? '')) return []
     const params = parseParamsJson(task.paramsJson)
     return {
       id: templateScheduleIdOf(task) || task.id,
@@ -70,7 +85,7 @@ function derivedScheduleId(templateId: string, schedule: TemplateScheduleEntry, 
   return `${templateId}:schedule:${sha256(JSON.stringify(identity)).slice(0, 16)}`
 }
 
-function toTaskInput(schedule: TemplateScheduleEntry, earlier: ScheduledTask | undefined): ScheduledTaskInput {
+export function toTaskInput(schedule: TemplateScheduleEntry, earlier?: ScheduledTask): ScheduledTaskInput {
   const { name, cron, target, params } = schedule
   const isApp = target.type === 'app'
   const targetId = isApp ? targetIdOf(schedule) : 'prompt'

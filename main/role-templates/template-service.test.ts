@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { unzipSync } from 'fflate'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { answerKnowledgeQuery, callKnowledgeThread } from '../knowledge/knowledge-base'
 import { makeTemporaryFolder, removeAbandonedTemporaryFolders } from './folders'
 import { openRoles, type PackageFiles, type Roles, skillText, smallestPackage } from './testing'
@@ -56,15 +56,15 @@ it('writes nothing for a partner that lacks an app which the package or the stor
   expect(fixture.countRevisions()).toBe(0)
 })
 
-it('leaves everything once when a package is mended and hired again', async () => {
-  const { roles, agents } = fixture
-  const files = (cron: string, description: string) => ({
+it('leaves everything once when a package is hired again after a failure', async () => {
+  const { roles, agents, scheduledTasks } = fixture
+  const files = (description: string) => ({
     ...smallestPackage(),
     ...agentFiles(description),
     'resources/skills/周报/SKILL.md': skillText('周报'),
     'resources/knowledge/raw/定价.md': '蓝莓礼盒每盒八十八元。',
     'schedules.json': json(
-      ['0 9 * * *', cron].map(time => ({
+      ['0 9 * * *', '0 10 * * *'].map(time => ({
         name: '提醒',
         cron: time,
         target: { type: 'prompt' },
@@ -73,8 +73,11 @@ it('leaves everything once when a package is mended and hired again', async () =
     ),
   })
   roles.ensurePartnerRuntime('W1')
-  await expect(hire(files('0 0 30 2 *', 'First'))).rejects.toThrow('Cron 表达式不合法')
-  const { imported, steps } = await hire(files('0 10 * * *', 'Second'))
+  vi.spyOn(scheduledTasks, 'createTask').mockImplementationOnce(() => {
+    throw new Error('磁盘已满')
+  })
+  await expect(hire(files('First'))).rejects.toThrow('磁盘已满')
+  const { imported, steps } = await hire(files('Second'))
 
   expect(steps).toHaveLength(9)
   expect(
@@ -137,13 +140,16 @@ it('exports a partner without its passwords and paths, into a package that anoth
   for (const name of ['PDF合并', 'PDF转图片']) {
     await roles.importSkill({ wkpCode: 'W1', sourcePath: write(name, { 'SKILL.md': skillText(name), 'a/run.py': '' }) })
   }
-  const task = { wkpCode: 'W1', targetId: 'A1', cronExpr: '0 9 * * *', paramsJson: json(runParams('hunter2')) }
-  scheduledTasks.createTask({ ...task, enabled: 1 })
+  const task = { wkpCode: 'W1', cronExpr: '0 9 * * *', paramsJson: json(runParams('hunter2')) }
+  for (const targetId of ['A1', 'A2']) scheduledTasks.createTask({ ...task, targetId, enabled: 1 })
   const root = service.getWorkspacePath('W1')
   const desk = write('desk', { '价目.md': '蓝莓礼盒每盒八十八元。', '合同.bin': '' })
   await callKnowledgeThread('ingestKnowledgeSource', root, { sourcePath: '价目.md' }, desk)
   await callKnowledgeThread('ingestKnowledgeSource', root, { sourcePath: '合同.bin' }, desk)
-  await roles.saveAppScope({ wkpCode: 'W1', appIds: [] })
+  await roles.saveAppScope({ wkpCode: 'W1', appIds: ['A1'] })
+  await fixture.cache.syncAppInstances(
+    ['W1', 'W2'].map(wkpCode => ({ appCode: 'A1', wkpCode, appName: 'First', source: 0 })),
+  )
 
   const result = await roles.exportTempTemplate({ wkpCode: 'W1', manifest: { id: 'My Role', name: '我的 伙伴' } })
   expect(result).toMatchObject({ outputPath: join(result.tempDir, '我的-伙伴@1.0.zip'), manifest: { id: 'my-role' } })
@@ -164,6 +170,11 @@ it('exports a partner without its passwords and paths, into a package that anoth
   expect(json(await answerKnowledgeQuery(service.getWorkspacePath('W2'), { question: '蓝莓礼盒' }))).toContain(
     '八十八元',
   )
+})
+
+it('switches on no schedule that could only fail', async () => {
+  await hire({ ...smallestPackage(), 'schedules.json': appSchedule('gone') })
+  expect(tasksOf('W1')).toMatchObject([{ targetId: 'gone', enabled: 0 }])
 })
 
 it('hands on each document once, from partner to partner, and no trace of a deleted one', async () => {
@@ -188,6 +199,10 @@ it('hands on each document once, from partner to partner, and no trace of a dele
   await handOn('W1', 'W2')
   for (const { id } of await sourcesOf('W1')) await knowledge.deleteKnowledgeSource('W1', id)
   expect(await sourcesOf('W2')).toHaveLength(3)
+  const { documents, uploaded } = await knowledge.listKnowledgeLibrary('W2')
+  expect([documents, uploaded.sources.length]).toMatchObject([[{ title: '班车', status: 'synced' }], 2])
+  const [{ id: copyId } = expect.fail('No document came along.')] = documents
+  expect(knowledge.getKnowledgeDocument('W2', copyId).contentMarkdown).toBe('七点发车')
   await knowledge.deleteKnowledgeSource(
     'W2',
     (await sourcesOf('W2')).find(({ title }) => title === '裁员名单')?.id ?? '',

@@ -9,6 +9,7 @@ const CONNECT_TIMEOUT_MS = 15_000
 export const FIRST_RETRY_MS = 1_000
 const LONGEST_RETRY_MS = 60_000
 const MAX_FRAME_BYTES = 1024 * 1024
+const MAX_UNANSWERED_PINGS = 3
 
 export const longerRetry = (waitMs: number): number => Math.min(waitMs * 2, LONGEST_RETRY_MS)
 
@@ -46,6 +47,7 @@ export class StreamError extends Error {
 /** The stream on which DingTalk delivers a robot's messages. It is connected once, and is over after `disconnect`. */
 export class StreamConnection {
   private socket?: WebSocket
+  private unansweredPings = 0
   private readonly ending = new AbortController()
 
   constructor(private readonly options: StreamOptions) {}
@@ -79,8 +81,11 @@ export class StreamConnection {
     this.answer({ contentType: 'application/json', messageId }, data)
   }
 
+  /** After a sleep or a change of network, a stream can stay open that leads nowhere. It is given up, and comes back. */
   ping(): void {
-    if (this.socket?.readyState === WebSocket.OPEN) this.socket.ping()
+    if (this.socket?.readyState !== WebSocket.OPEN) return
+    if (this.unansweredPings++ < MAX_UNANSWERED_PINGS) this.socket.ping()
+    else this.socket.terminate()
   }
 
   /** A ticket is good for one socket. */
@@ -110,9 +115,17 @@ export class StreamConnection {
     this.socket = socket
     // After an error the socket closes, and that is where it is dealt with.
     socket.on('error', () => {})
-    socket.on('message', frame => this.receive(String(frame)))
+    const hear = () => {
+      this.unansweredPings = 0
+    }
+    socket.on('pong', hear)
+    socket.on('message', frame => {
+      hear()
+      this.receive(String(frame))
+    })
     socket.once('open', () => socket.once('close', () => void this.reconnect()))
     await once(socket, 'open', { signal })
+    hear()
   }
 
   private async reconnect(): Promise<void> {

@@ -28,6 +28,14 @@ export function isConnectorConnected(source: Pick<LoadedSource, 'config' | 'cred
   return needsNobody || config.isAuthenticated === true
 }
 
+/** Why the partner could not use a source when it last tried. */
+export function getConnectorFault({ config }: Pick<LoadedSource, 'config'>): string | undefined {
+  const { connectionStatus, connectionError } = config
+  if (!connectionError || connectionStatus === 'connected') return undefined
+  // The reason of a lost sign-in is meant for the log.
+  return connectionStatus === 'needs_auth' ? '需要重新授权' : `上次连接失败：${connectionError}`
+}
+
 export function getConnectorDescription({ config, guide }: Pick<LoadedSource, 'config' | 'guide'>): string {
   const own = config.tagline?.trim() || guide?.scope?.trim()
   if (own) return own

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { pageGlobals } from './bridge/bridge'
 import { failureText } from './feedback/error-text'
 import { appToast } from './feedback/toast'
+import { readPicture } from './read-picture'
 
 /** Sends an icon to the cloud's storage and hands over its address. One at a time. */
 export function usePictureUpload(onUploaded: (url: string) => void) {
@@ -16,6 +17,7 @@ export function usePictureUpload(onUploaded: (url: string) => void) {
     running.current = true
     setUploading(true)
     try {
+      await readPicture(file)
       onUploaded((await api.doOssUpload({ name: file.name, path, type: file.type })).downloadUrl)
     } catch (error) {
       console.error('上传图标失败:', error)

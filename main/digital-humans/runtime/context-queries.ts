@@ -137,6 +137,19 @@ const MEMORIES = `
   )
   ORDER BY created_at DESC, id DESC`
 
+/** Memories are only ever added, and a model's window has to hold more than them. */
+const MEMORY_CHARS = 20_000
+
+/** The newest of them that fit. */
+function takeFitting(memories: ContextMemory[]): ContextMemory[] {
+  let room = MEMORY_CHARS
+  return memories.filter(({ content }) => {
+    const fits = content.length <= room
+    if (fits) room -= content.length
+    return fits
+  })
+}
+
 const WORKSPACE_POLICIES = `
   SELECT policy_kind AS kind, revision FROM workspace_policies WHERE workspace_id = @workspaceId ORDER BY policy_kind`
 
@@ -156,7 +169,7 @@ export function readBusinessContext(connection: Connection, owner: ContextOwner)
       recentRuns: all(RECENT_RUNS),
       recentArtifacts: all(RECENT_ARTIFACTS),
       permissionState,
-      memories: all(MEMORIES),
+      memories: takeFitting(all(MEMORIES)),
       workspacePolicies: all(WORKSPACE_POLICIES),
       permissionRuleSets: all(PERMISSION_RULE_SETS),
     }

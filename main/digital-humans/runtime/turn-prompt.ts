@@ -28,7 +28,9 @@ function renderBusinessContextSection(context: BusinessContext): string {
     workspacePolicies,
     permissionRuleSets,
   }
-  return renderSection('business_context', 'sqlite_projection', JSON.stringify(projection, null, 2))
+  // A memory or a task's goal may hold the text of a closing tag. In JSON both spellings mean the same.
+  const json = JSON.stringify(projection, null, 2).replaceAll('</', '<\\/')
+  return renderSection('business_context', 'sqlite_projection', json)
 }
 
 /** Empty without content: a partner may have no prompt of its own. */

@@ -26,6 +26,8 @@ export interface ZipEntryRecord {
   nameBytes: Buffer
   flags: number
   method: number
+  /** Of the content. Whoever must not take a damaged text for a true one compares it. */
+  checksum: number
   compressedSize: number
   uncompressedSize: number
   localHeaderOffset: number
@@ -67,6 +69,7 @@ export function* walkZipDirectory(archive: Buffer, end = readZipEndRecord(archiv
       nameBytes: archive.subarray(at + 46, nameEnd),
       flags: archive.readUInt16LE(at + 8),
       method: archive.readUInt16LE(at + 10),
+      checksum: archive.readUInt32LE(at + 16),
       compressedSize: archive.readUInt32LE(at + 20),
       uncompressedSize: archive.readUInt32LE(at + 24),
       localHeaderOffset: archive.readUInt32LE(at + 42),

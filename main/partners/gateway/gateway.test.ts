@@ -101,6 +101,13 @@ it.each([
   await replies().toEqual([...expected, '好'])
 })
 
+it('says a long answer in several messages, without losing a line', async () => {
+  const lines = Array.from({ length: 900 }, (_, number) => `${number}. 这一行说的是价格`)
+  await write('ann', '你好')
+  tell(answer(lines.join('\n')), complete)
+  await expect.poll(() => robot.replies.join('\n')).toBe(lines.join('\n'))
+})
+
 it('never lets a reply approve a request that the chat has not seen', async () => {
   await write('ann', '你好')
   openPermissions = ['one', 'two', 'three'].map(id => ({
@@ -211,4 +218,11 @@ it('tells a missing network from a refused secret, and drops the robot of a dele
   await partners.cache.syncWorkspaces([{ wkpCode: 'W2', wkpName: 'Two', ownerDir: 'two' }])
   gateway.notifyPartnersSynced()
   await state().toEqual({ status: 'disconnected' })
+})
+
+it('leaves the robots alone of whoever used the computer before', async () => {
+  vi.spyOn(partners.cache, 'isOfAnotherAccount').mockReturnValue(true)
+  await gateway.stop()
+  await gateway.start()
+  expect(gateway.getChannelState('W1', 'dingtalk')).toEqual({ status: 'disconnected' })
 })

@@ -1,15 +1,32 @@
+import { cutText } from '../../../common/cut-text'
 import { errorText } from '../../../common/error-text'
 import { failureCode } from '../../../platform/dingtalk/stream-connection'
 import { log } from '../../logging/product-log'
 
 const REPLY_TIMEOUT_MS = 10_000
 
+/** DingTalk refuses a message above 20,000 bytes, and a character has three or four. */
+const MAX_CHARS = 4_500
+
+/** Parts a long text between its paragraphs or lines, where that is possible. */
+function splitForChat(text: string): string[] {
+  const parts: string[] = []
+  let rest = text.replaceAll('\r\n', '\n').trim()
+  while (rest.length > MAX_CHARS) {
+    const head = cutText(rest, MAX_CHARS)
+    const end = ['\n\n', '\n'].map(pause => head.lastIndexOf(pause)).find(place => place > MAX_CHARS / 2) ?? head.length
+    parts.push(rest.slice(0, end))
+    rest = rest.slice(end).replace(/^\n+/, '')
+  }
+  return [...parts, rest]
+}
+
 /** Whoever knows the webhook can speak for the robot, so no error text holds it. */
 export async function sendDingTalkMarkdown(webhook: string, title: string, text: string): Promise<void> {
   const response = await fetch(webhook, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ msgtype: 'markdown', markdown: { title, text: text.replaceAll('\r\n', '\n').trim() } }),
+    body: JSON.stringify({ msgtype: 'markdown', markdown: { title, text } }),
     signal: AbortSignal.timeout(REPLY_TIMEOUT_MS),
   }).catch(error => {
     throw new Error(`DingTalk webhook failed: ${failureCode(error)}`)
@@ -26,7 +43,7 @@ export async function sendMarkdownByWebhook(webhook: string | undefined, text: s
     return false
   }
   try {
-    await sendDingTalkMarkdown(webhook, 'Korvane', text)
+    for (const part of splitForChat(text)) await sendDingTalkMarkdown(webhook, 'Korvane', part)
     return true
   } catch (error) {
     log.warn('[gateway] DingTalk markdown send failed:', errorText(error))

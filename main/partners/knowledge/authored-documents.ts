@@ -1,16 +1,32 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type {
   KnowledgeDeletionResult,
   KnowledgeDocument,
   KnowledgeDocumentPatch,
+  KnowledgeLabelling,
 } from '../../../common/knowledge/records'
-import { authoredKnowledgeRawPath, hasPublishedAuthoredKnowledgeDocument } from '../../knowledge/authored-names'
+import {
+  authoredKnowledgeRawPath,
+  authoredKnowledgeWikiPath,
+  hasPublishedAuthoredKnowledgeDocument,
+} from '../../knowledge/authored-names'
 import { WorkspaceKnowledgeAuthoredStore } from '../../knowledge/authored-store'
+import { stableHash } from '../../knowledge/base/identifiers'
 import { givenLabelling } from '../../knowledge/base/metadata'
 import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { KnowledgeIndex } from './knowledge-index'
-import type { KnowledgePartners } from './knowledge-partner'
+import type { KnowledgePartner, KnowledgePartners } from './knowledge-partner'
+
+/** A document of the partner that a package was made from. */
+export interface PackagedDocument extends KnowledgeLabelling {
+  /** Its id there. */
+  origin: string
+  title: string
+  contentMarkdown: string
+}
 
 /** The documents that are written in the program, and their way into the knowledge base. */
 export class AuthoredDocuments {
@@ -42,16 +58,33 @@ export class AuthoredDocuments {
     if (Object.values(changes).some(value => value !== undefined)) {
       await this.save(wkpCode, docId, { ...changes, baseUpdatedAt })
     }
-    const document = await inKnowledgeLine(partner.root, root => {
+    const document = await this.write(partner, store, docId)
+    this.partners.admitKnowledgeSource(wkpCode)
+    await this.index.refresh(partner)
+    return document
+  }
+
+  /** One that came with the same package before stays as it is: the user may have changed it. */
+  async takeOver(wkpCode: string, documents: readonly PackagedDocument[]): Promise<void> {
+    const partner = this.partners.find(wkpCode)
+    const store = this.storeOf(wkpCode)
+    const known = new Map(store.list().documents.map(document => [document.id, document]))
+    for (const { origin, contentMarkdown, ...input } of documents) {
+      const docId = `kbd_${stableHash(partner.workspaceId, origin)}`
+      const document = known.get(docId) ?? store.createDocument(input, { id: docId, contentMarkdown })
+      if (!hasPublishedAuthoredKnowledgeDocument(document)) await this.write(partner, store, docId)
+    }
+  }
+
+  /** Makes it a page of the knowledge base, as it is stored. */
+  private write(partner: KnowledgePartner, store: WorkspaceKnowledgeAuthoredStore, docId: string) {
+    return inKnowledgeLine(partner.root, root => {
       const publication = callKnowledgeThread('writePublishedAuthoredKnowledge', root, store.getDocument(docId))
         .then(published => store.markDocumentSynced(docId, published))
         .finally(() => this.publishing.delete(docId))
       this.publishing.set(docId, publication)
       return publication
     })
-    this.partners.admitKnowledgeSource(wkpCode)
-    await this.index.refresh(partner)
-    return document
   }
 
   async delete(wkpCode: string, docId: string): Promise<KnowledgeDeletionResult> {
@@ -59,7 +92,10 @@ export class AuthoredDocuments {
     const store = this.storeOf(wkpCode)
     const result = await inKnowledgeLine(partner.root, async root => {
       const document = store.getDocumentSummary(docId)
-      const { removedPaths, missingPaths } = hasPublishedAuthoredKnowledgeDocument(document)
+      // A publication that was cut off has left its page, but no mark in the document.
+      const hasPage =
+        hasPublishedAuthoredKnowledgeDocument(document) || existsSync(join(root, authoredKnowledgeWikiPath(docId)))
+      const { removedPaths, missingPaths } = hasPage
         ? await callKnowledgeThread('removePublishedAuthoredKnowledge', root, document)
         : { removedPaths: [], missingPaths: [] }
       store.deleteDocument(docId)

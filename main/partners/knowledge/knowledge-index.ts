@@ -5,7 +5,7 @@ import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-
 import type { KnowledgeFile } from '../../knowledge/source-files'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import { normalizeRelativePath } from '../../store/file-assets/managed-paths'
+import { canBeManaged } from '../../store/file-assets/managed-paths'
 import { timeSlices } from '../../store/time-slices'
 import { parseColumn } from '../profile/profile-rows'
 import { knowledgeAssetMimeType } from './knowledge-mime-types'
@@ -104,6 +104,7 @@ export class KnowledgeIndex {
     await forEachIn(files, ({ path, size, changedAt }) => {
       const asset = find.get(placeOf(path))
       if (asset?.size === size && changedAt + FILE_CLOCK_TICK_MS < asset.updated_at) assetIds.set(path, asset.id)
+      // A file called "aux.md" is listed without an asset. Its name must not fail every refresh from then on.
       else if (canBeManaged(path)) changed.push(path)
     })
     await inSlices(
@@ -180,15 +181,6 @@ async function forEachIn<Entry>(batches: Batches<Entry>, work: (entry: Entry) =>
   for (const batch of batches) {
     for (const entry of JSON.parse(batch) as Entry[]) work(entry)
     await pause()
-  }
-}
-
-/** A file called "aux.md" is listed without an asset. Its name must not fail every refresh from then on. */
-function canBeManaged(path: string): boolean {
-  try {
-    return normalizeRelativePath(path) === path
-  } catch {
-    return false
   }
 }
 

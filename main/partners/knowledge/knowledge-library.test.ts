@@ -182,6 +182,17 @@ it('searches a document as it was published, and refuses a save from an older st
   expect([await found('扳手'), listFiles(root, 'knowledge/authored')]).toEqual(['', []])
 })
 
+it('leaves nothing to be found of a document whose only publication was cut off', async () => {
+  const { id } = library.createKnowledgeDocument('W1', { title: '扳手' })
+  vi.spyOn(partners.database, 'transaction').mockImplementationOnce(() => {
+    throw new Error('cut off')
+  })
+  await expect(library.syncKnowledgeDocument('W1', id)).rejects.toThrow('cut off')
+  expect(await found('扳手')).toContain('扳手')
+  await library.deleteKnowledgeDocument('W1', id)
+  expect(await found('扳手')).toBe('')
+})
+
 it('publishes and imports nothing over a damaged manifest', async () => {
   const manifest = put(join(root, 'knowledge/manifests/knowledge.json'), '{"sources": [')
   const { id } = library.createKnowledgeDocument('W1', {})

@@ -19,7 +19,7 @@ import type { FileAssetService } from '../../store/file-assets/file-asset-servic
 import type { BusinessWorkspaces } from '../profile/business-workspaces'
 import type { PartnerModule } from '../profile/partner-modules'
 import { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
-import { AuthoredDocuments } from './authored-documents'
+import { AuthoredDocuments, type PackagedDocument } from './authored-documents'
 import { KnowledgeImport, type PythonEnvironments } from './knowledge-import'
 import { KnowledgeIndex } from './knowledge-index'
 import { KnowledgePartners } from './knowledge-partner'
@@ -100,6 +100,9 @@ export class KnowledgeLibrary {
     this.documents.save(code, docId, patch)
   syncKnowledgeDocument = (code: string, docId: string, patch?: KnowledgeDocumentPatch) =>
     this.documents.publish(code, docId, patch ?? {})
+  /** Those of a role's package. Whoever calls it refreshes the index. */
+  takeOverKnowledgeDocuments = (code: string, documents: readonly PackagedDocument[]) =>
+    this.documents.takeOver(code, documents)
   deleteKnowledgeDocument = (code: string, docId: string) => this.documents.delete(code, docId)
 
   failInterruptedImports = () => this.imports.failInterruptedImports()

@@ -3,7 +3,7 @@ import type { WorkspaceBridgeService } from '../../apps/bridge/workspace-bridge-
 /** The partners' workspaces and apps as the account has them. */
 export type BusinessWorkspaces = Pick<
   WorkspaceBridgeService,
-  'listWorkspaces' | 'getWorkspaceDetail' | 'getWorkspaceLocalPath'
+  'listWorkspaces' | 'hasWorkspace' | 'getWorkspaceDetail' | 'getWorkspaceLocalPath'
 >
 
 /** The folder in which the partner's agent works. */

@@ -56,7 +56,9 @@ export class PartnerChannels implements PartnerModule<'channels'> {
   }
 
   getDingTalkConfigs(): DingTalkBinding[] {
-    return this.workspaces.listWorkspaces().flatMap(({ wkpCode, wkpName }) =>
+    // Until a new account's first list, the partners are those of whoever was signed in before.
+    const partners = this.workspaces.listWorkspaces().filter(({ wkpCode }) => this.workspaces.hasWorkspace(wkpCode))
+    return partners.flatMap(({ wkpCode, wkpName }) =>
       this.readChannels(wkpCode)
         .filter(({ channelType, enabled }) => channelType === 'dingtalk' && enabled)
         .filter(({ config }) => config.clientId.trim() && config.clientSecret.trim())

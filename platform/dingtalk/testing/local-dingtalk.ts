@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { json } from 'node:stream/consumers'
+import { json, text } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { z } from 'zod'
 import { ROBOT_MESSAGE_TOPIC, type RobotCredentials } from '../stream-connection'
 
 const ROBOT_USER_ID = 'local-robot-user'
+const MAX_REPLY_BYTES = 20_000
 
 const Opening = z.object({
   clientId: z.string(),
@@ -83,6 +84,11 @@ export class LocalRobot extends EventEmitter implements RobotCredentials {
 
   sendRaw(frame: string): void {
     this.socket?.send(frame)
+  }
+
+  /** The stream stays open, and nothing passes any more. */
+  fallSilent(): void {
+    this.socket?.pause()
   }
 
   dropSocket(): void {
@@ -161,7 +167,9 @@ export class LocalDingTalk {
     if (pathname === '/v1.0/gateway/connections/open') return this.giveTicket(await json(request))
     if (pathname !== '/robot/sendBySession') return [404, {}]
     const robot = this.robots.get(searchParams.get('session') ?? '')
-    const reply = Reply.safeParse(await json(request)).data
+    const body = await text(request)
+    if (Buffer.byteLength(body) > MAX_REPLY_BYTES) return [200, { errcode: 460101, errmsg: 'message too long' }]
+    const reply = Reply.safeParse(JSON.parse(body)).data
     // As the real one does, it says "no" with the status 200.
     if (!robot || !reply) return [200, { errcode: 300001, errmsg: 'session does not exist' }]
     robot.replies.push(reply.markdown.text)

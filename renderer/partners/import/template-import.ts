@@ -4,14 +4,13 @@ import { getAiApi } from '../../shell/bridge/bridge'
 import { call } from '../../shell/bridge/call'
 import { safeWorkspaceBridgeErrorMessage, workspaceOperationFailureReasonCode } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
-import { installPartner, type MadePartner } from '../../shell/partner-creation/install-partner'
+import { installPartner, type MadePartner, type UnfinishedInstall } from '../../shell/partner-creation/install-partner'
 import {
   delay,
   type InstallStatuses,
   type ReportStep,
   runInstallStep,
 } from '../../shell/partner-creation/install-steps'
-import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
 import { getTemplateRequiredAppCodes } from '../../shell/partner-creation/template-payloads'
 import { DEFAULT_WORKSPACE_ICON_URL } from '../../shell/preset-icons'
 import { PageStore } from '../../shell/stores/page-store'
@@ -32,15 +31,32 @@ interface TemplateImportState {
   /** The dialog is open while there is one. */
   path: string
   summary?: DigitalHumanTemplateSummary
+  /** Why the package can't be read. */
+  error: string
   inspecting: boolean
   importing: boolean
   statuses: InstallStatuses<TemplateImportStep>
 }
 
-const CLOSED: TemplateImportState = { path: '', summary: undefined, inspecting: false, importing: false, statuses: {} }
+const CLOSED: TemplateImportState = {
+  path: '',
+  summary: undefined,
+  error: '',
+  inspecting: false,
+  importing: false,
+  statuses: {},
+}
 
 export const templateName = ({ manifest, roleProfile }: DigitalHumanTemplateSummary) =>
   manifest.name || roleProfile?.title || '数字人模板'
+
+const keyOf = ({ templatePath, manifest }: DigitalHumanTemplateSummary) =>
+  JSON.stringify([templatePath, manifest.id, manifest.version])
+
+function explainUnreadable(failure: unknown): string {
+  console.error('解析本地数字伙伴模板 ZIP 失败:', workspaceOperationFailureReasonCode(failure))
+  return safeWorkspaceBridgeErrorMessage(failure, '当前无法解析数字伙伴模板 ZIP，请稍后重试')
+}
 
 /** Makes a partner of a package on this computer. */
 export class TemplateImport extends PageStore<TemplateImportState> {
@@ -56,9 +72,15 @@ export class TemplateImport extends PageStore<TemplateImportState> {
       const path = await getAiApi().selectFile(PACKAGE_CHOICE)
       if (path) await this.inspect(path)
     } catch (failure) {
-      console.error('解析本地数字伙伴模板 ZIP 失败:', workspaceOperationFailureReasonCode(failure))
-      appToast.error(safeWorkspaceBridgeErrorMessage(failure, '当前无法解析数字伙伴模板 ZIP，请稍后重试'))
+      appToast.error(explainUnreadable(failure))
     }
+  }
+
+  /** Shows the package again whose import broke off. */
+  readonly goOn = async ({ source, made }: UnfinishedInstall) => {
+    await this.inspect(source)
+    const { summary } = this.state
+    if (summary && !this.made.has(keyOf(summary))) this.made.set(keyOf(summary), made)
   }
 
   private async inspect(path: string) {
@@ -67,9 +89,10 @@ export class TemplateImport extends PageStore<TemplateImportState> {
     const show = (part: Partial<TemplateImportState>) => this.state.path === path && this.update(part)
     try {
       show({ summary: await call(digitalHumanTemplate.inspectLocal, path) })
-    } finally {
-      show({ inspecting: false })
+    } catch (failure) {
+      show({ error: explainUnreadable(failure) })
     }
+    show({ inspecting: false })
   }
 
   /** Answers with the code of the new partner, or with nothing when a step has failed. */
@@ -77,7 +100,7 @@ export class TemplateImport extends PageStore<TemplateImportState> {
     const { summary, importing } = this.state
     if (!summary || importing) return undefined
     const { manifest, templatePath } = summary
-    const key = JSON.stringify([templatePath, manifest.id, manifest.version])
+    const key = keyOf(summary)
     const made = this.made.get(key) ?? {}
     this.made.set(key, made)
     const report: ReportStep<TemplateImportStep> = (step, status) =>
@@ -93,6 +116,7 @@ export class TemplateImport extends PageStore<TemplateImportState> {
         made,
         {
           summary,
+          origin: { path: '/ai-workspaces', source: templatePath },
           requiredAppCodes: getTemplateRequiredAppCodes(summary),
           avatarUrl: manifest.icon ?? undefined,
           refuseUnknownSkips: true,
@@ -109,14 +133,18 @@ export class TemplateImport extends PageStore<TemplateImportState> {
       console.error('导入数字伙伴失败:', workspaceOperationFailureReasonCode(failure))
       appToast.error(safeWorkspaceBridgeErrorMessage(failure, '当前无法导入数字伙伴模板，请稍后重试'))
       this.update({ importing: false })
-      // What was made can be used and deleted, so it belongs into the list. That failure is told already.
-      if (made.workspaceAsked) reloadPartners().catch(() => {})
       return undefined
     }
   }
 
   readonly close = () => {
     if (!this.state.importing) this.update(CLOSED)
+  }
+
+  /** What the package on show has left half done. */
+  get unfinished() {
+    const { summary } = this.state
+    return summary && this.made.get(keyOf(summary))?.unfinished
   }
 
   private update(part: Partial<TemplateImportState>) {

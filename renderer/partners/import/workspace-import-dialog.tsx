@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
 import type { DigitalHumanTemplateSummary } from '../../../common/digital-humans/role-template'
 import { DigitalHumanInstallPanel, getDigitalHumanLoadingProgressPercent } from '../../market/index'
+import { tellOfUnfinishedWork } from '../../shell/feedback/cut-off-work'
 import { groupInstallSteps } from '../../shell/partner-creation/install-steps'
 import {
   getTemplateKnowledgeFileCount,
@@ -8,7 +10,7 @@ import {
 } from '../../shell/partner-creation/template-payloads'
 import { resolveWorkspaceIconUrl } from '../../shell/preset-icons'
 import { usePageState } from '../../shell/stores/page-store'
-import { Badge, DialogLoadingBoundary, EllipsisText, EmptyState } from '../../ui'
+import { Badge, DialogLoadingBoundary, EllipsisText, ErrorNote } from '../../ui'
 import { FormDialog } from '../form-dialog'
 import { TEMPLATE_IMPORT_DISPLAY_STEPS, TEMPLATE_IMPORT_ESTIMATED_SECONDS } from './import-steps'
 import { type TemplateImport, templateName } from './template-import'
@@ -27,8 +29,9 @@ export interface WorkspaceImportDialogProps {
 }
 
 export function WorkspaceImportDialog({ templateImport, onImported }: WorkspaceImportDialogProps) {
-  const { path, summary, inspecting, importing, statuses } = usePageState(templateImport)
+  const { path, summary, error, inspecting, importing, statuses } = usePageState(templateImport)
   const secondsLeft = useSecondsLeft(importing)
+  const navigate = useNavigate()
   const isPageOpen = useRef(false)
   useEffect(() => {
     isPageOpen.current = true
@@ -39,9 +42,15 @@ export function WorkspaceImportDialog({ templateImport, onImported }: WorkspaceI
   if (!path) return null
 
   const steps = groupInstallSteps(TEMPLATE_IMPORT_DISPLAY_STEPS, statuses)
+  const tellIfUnfinished = () => tellOfUnfinishedWork(templateImport.unfinished, navigate)
   const run = async () => {
     const wkpCode = await templateImport.run()
-    if (wkpCode && isPageOpen.current) onImported(wkpCode)
+    if (!isPageOpen.current) tellIfUnfinished()
+    else if (wkpCode) onImported(wkpCode)
+  }
+  const leave = () => {
+    tellIfUnfinished()
+    templateImport.close()
   }
   return (
     <FormDialog
@@ -51,12 +60,12 @@ export function WorkspaceImportDialog({ templateImport, onImported }: WorkspaceI
       submitDisabled={!summary}
       busy={importing}
       onSubmit={run}
-      onClose={templateImport.close}
+      onClose={leave}
     >
       <DialogLoadingBoundary loading={inspecting} label="正在解析数字伙伴模板">
         <EllipsisText className="shrink-0 text-muted-foreground text-xs">{`本地路径：${path}`}</EllipsisText>
         {!summary ? (
-          <EmptyState className="py-8" title="等待解析数字伙伴模板" />
+          <ErrorNote>{error}</ErrorNote>
         ) : steps.every(({ status }) => status === 'pending') ? (
           <TemplatePreview summary={summary} />
         ) : (

@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
 
 const lastingWarning = vi.hoisted(() => vi.fn())
-vi.mock('./toast', () => ({ appToast: { lastingWarning } }))
+const signedIn = vi.hoisted(() => ({ currentUserInfo: { id: 'ann' } }))
+vi.mock('./toast', () => ({ appToast: { lastingWarning, dismiss: vi.fn() } }))
+vi.mock('../account/auth-store', () => ({ authStore: { state: signedIn } }))
 afterEach(() => vi.unstubAllGlobals())
 
 function loadPage() {
@@ -9,19 +11,38 @@ function loadPage() {
   return import('./cut-off-work')
 }
 
-it('tells the next page, once, of the work that had not ended', async () => {
+it('tells the next page of the same user, once, of the work that had not ended', async () => {
   const storage: Record<string, string> = Object.create({
     setItem: (key: string, text: string) => Reflect.set(storage, key, text),
     removeItem: (key: string) => delete storage[key],
   })
   vi.stubGlobal('localStorage', storage)
+  const navigate = vi.fn()
   const first = await loadPage()
-  await first.sayIfCutOff('done', async () => {})
-  await expect(first.sayIfCutOff('failed', () => Promise.reject(new Error('refused')))).rejects.toThrow('refused')
-  void first.sayIfCutOff('cut off', () => new Promise(() => {}))
-  first.tellOfCutOffWork()
+  const begin = (text: string, work: Promise<void>) =>
+    first.sayIfCutOff(
+      () => ({ text }),
+      () => work,
+    )
+  await begin('done', Promise.resolve())
+  await expect(begin('failed', Promise.reject(new Error('refused')))).rejects.toThrow('refused')
+  const goOn = { label: 'Go on', path: '/market', state: { step: 1 } }
+  void first.sayIfCutOff(
+    () => ({ text: 'cut off', goOn }),
+    async noteAgain => {
+      goOn.state.step = 2
+      noteAgain()
+      await new Promise(() => {})
+    },
+  )
+  first.tellOfCutOffWork(navigate)
+  signedIn.currentUserInfo.id = 'bob'
+  ;(await loadPage()).tellOfCutOffWork(navigate)
   expect(lastingWarning).not.toHaveBeenCalled()
 
-  for (let start = 0; start < 2; start++) (await loadPage()).tellOfCutOffWork()
-  expect(lastingWarning.mock.calls).toEqual([['cut off']])
+  signedIn.currentUserInfo.id = 'ann'
+  for (let start = 0; start < 2; start++) (await loadPage()).tellOfCutOffWork(navigate)
+  expect(lastingWarning.mock.calls).toEqual([['cut off', { label: 'Go on', onClick: expect.any(Function) }]])
+  lastingWarning.mock.calls[0]?.[1].onClick()
+  expect(navigate).toHaveBeenCalledWith('/market', { state: { step: 2 } })
 })

@@ -1,4 +1,5 @@
 import { CircleAlert, CircleCheck, CircleX, Info } from 'lucide-react'
+import type { MouseEvent } from 'react'
 import { Toaster as Host, type ToasterProps, toast } from 'sonner'
 import { Spinner } from '../../ui'
 
@@ -29,9 +30,16 @@ export const appToast = {
   error: show('error'),
   warning: show('warning'),
   info: show('info'),
-  /** For what happened while nobody looked. Stays until it is dismissed. */
-  lastingWarning: (text: string) => {
-    toast.warning(text, { id: text, duration: Number.POSITIVE_INFINITY })
+  /** For what happened while nobody looked. Stays until it is dismissed, also by its text; the action leaves it. */
+  lastingWarning: (text: string, action?: { label: string; onClick: () => void }) => {
+    const button = action && {
+      label: action.label,
+      onClick(event: MouseEvent) {
+        event.preventDefault()
+        action.onClick()
+      },
+    }
+    toast.warning(text, { id: text, duration: Number.POSITIVE_INFINITY, action: button })
   },
   /** Stays for `duration` milliseconds, otherwise until it is dismissed. */
   loading: (text: string, { id, duration = Number.POSITIVE_INFINITY }: LoadingOptions = {}) =>
@@ -48,6 +56,7 @@ const classNames = {
   icon: 'flex h-5 shrink-0 items-center',
   content: 'min-w-0 flex-1',
   title: 'wrap-anywhere',
+  actionButton: 'shrink-0 rounded-sm font-medium text-brand-text hover:underline',
   closeButton:
     'absolute top-2 right-2 flex size-6 items-center justify-center rounded-md text-muted-foreground hover:bg-hover hover:text-foreground [&_svg]:size-3.5',
 }

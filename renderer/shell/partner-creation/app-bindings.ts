@@ -33,7 +33,9 @@ export async function waitForWorkspaceAppBindings(
 ): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
     await reloadPartners()
-    const partner = workSpaceStore.state.workspaceItems.find(item => item.wkpCode === wkpCode)
+    const { workspaceItems, notStored } = workSpaceStore.state
+    if (notStored) throw new Error(notStored)
+    const partner = workspaceItems.find(item => item.wkpCode === wkpCode)
     const bound = getWorkspaceBoundAppCodes(partner)
     const missing = appCodes.filter(code => !bound.includes(code))
     if (partner && missing.length === 0) return

@@ -7,7 +7,7 @@ import { pageGlobals } from '../bridge/bridge'
 import { call } from '../bridge/call'
 import { TransportFailure } from '../cloud/http'
 import { addWorkspace, createDigitalHumanInstance } from '../cloud/partners'
-import { sayIfCutOff } from '../feedback/cut-off-work'
+import { type CutOffWork, sayIfCutOff } from '../feedback/cut-off-work'
 import { workSpaceStore } from '../stores/workspace-store'
 import { bindTemplateAppsToWorkspace, waitForWorkspaceAppBindings } from './app-bindings'
 import { createPartnerFolder, readCreatedWorkspaceCode } from './create-partner'
@@ -27,16 +27,29 @@ export interface MadePartner {
   folderName?: string
   /** The cloud was asked for a workspace in this folder, and may have made it. */
   workspaceAsked?: boolean
+  /** After a failure it is kept only until the cloud lists the partner. */
   wkpCode?: string
   /** A partner from a template keeps the name of its first try. */
   name?: string
   /** What the template has put into it. */
   installed?: TemplateInstantiationResult
+  /** After a failure, for a user who doesn't try again at once. */
+  unfinished?: CutOffWork
+}
+
+/** What a page needs to go on with a partner whose installation broke off, also after a restart. */
+export interface UnfinishedInstall {
+  /** What the page finds the template by. */
+  source: string
+  plan: PartnerInstall
+  made: MadePartner
 }
 
 /** The package that gives the partner its role. */
 export interface TemplateInstall {
   summary: DigitalHumanTemplateSummary
+  /** The page that can go on with the installation, and what it finds the template by. */
+  origin: { path: string; source: string }
   /** For a package from the store: where it was fetched. */
   bundleUrl?: string
   requiredAppCodes: string[]
@@ -58,10 +71,7 @@ export async function installPartner(
   made: MadePartner,
   template?: TemplateInstall,
 ): Promise<string> {
-  if (template) {
-    const advice = `数字伙伴「${made.name ?? plan.name}」上次没有安装完。如果列表里已经有它，它还不完整，请删除后重新召唤或导入。`
-    return sayIfCutOff(advice, () => installFromTemplate(plan, made, template))
-  }
+  if (template) return installFromTemplate(plan, made, template)
   made.wkpCode ??= await makeWorkspace(plan, made, '创建文件夹失败')
   // Asked a second time, the cloud changes the partner. So name and picture may be others than in the last try.
   await makeInstance(made.wkpCode, plan)
@@ -71,12 +81,50 @@ export async function installPartner(
 }
 
 async function installFromTemplate(wish: PartnerInstall, made: MadePartner, template: TemplateInstall) {
-  const { summary, bundleUrl, requiredAppCodes, report } = template
   made.name ??= wish.name
   const plan = { ...wish, name: made.name }
+  const describe = () => describeUnfinished(plan, made, template.origin)
+  made.unfinished = undefined
+  try {
+    return await sayIfCutOff(describe, noteAgain => carryOutSteps(plan, made, template, noteAgain))
+  } catch (failure) {
+    if (made.workspaceAsked) {
+      made.unfinished = describe()
+      leaveToList(made).catch(() => {})
+    }
+    throw failure
+  }
+}
 
+/**
+ * What was made can be used and deleted, so it belongs into the list. From then on the next try finds it there by its
+ * folder, or makes another one when the user has deleted it.
+ */
+async function leaveToList(made: MadePartner) {
+  if (await findPartnerIn(made.folderName)) made.wkpCode = undefined
+}
+
+const describeUnfinished = (
+  plan: PartnerInstall,
+  { name = plan.name, folderName, workspaceAsked }: MadePartner,
+  { path, source }: TemplateInstall['origin'],
+): CutOffWork => {
+  const unfinished: UnfinishedInstall = { source, plan, made: { name, folderName, workspaceAsked } }
+  return {
+    text: `数字伙伴「${name}」还没有安装完。`,
+    goOn: { label: '继续安装', path, state: { unfinished } },
+  }
+}
+
+async function carryOutSteps(
+  plan: PartnerInstall,
+  made: MadePartner,
+  template: TemplateInstall,
+  noteAgain: () => void,
+) {
+  const { summary, bundleUrl, requiredAppCodes, report } = template
   const wkpCode = await runInstallStep('create-workspace', report, async () => {
-    made.wkpCode ??= await makeWorkspace(plan, made, '创建工作空间目录失败')
+    made.wkpCode ??= await makeWorkspace(plan, made, '创建工作空间目录失败', noteAgain)
     return made.wkpCode
   })
   await runInstallStep('bind-apps', report, () => bindTemplateAppsToWorkspace(wkpCode, requiredAppCodes, template))
@@ -121,6 +169,7 @@ async function makeWorkspace(
   { name, remark, iconUrl }: PartnerInstall,
   made: MadePartner,
   folderFailure: string,
+  noteAgain = () => {},
 ): Promise<string> {
   if (made.workspaceAsked) {
     const found = await findPartnerIn(made.folderName)
@@ -133,6 +182,7 @@ async function makeWorkspace(
     failed: folderFailure,
   })
   made.workspaceAsked = true
+  noteAgain()
   const request = addWorkspace({ name, icon: iconUrl, remark: remark || undefined, path: made.folderName })
   const reply = await request.catch(failure => {
     // After a refusal nothing was made, and the folder can serve again.

@@ -1,4 +1,5 @@
 import type { CloudAppRow } from '../../../common/cloud/apps'
+import { errorText } from '../../../common/error-text'
 import { workspaceFolders } from '../../../common/ipc/channels/system'
 import { call } from '../bridge/call'
 import { getAllAppList } from '../cloud/apps'
@@ -25,6 +26,8 @@ export interface WorkSpaceState {
   /** Milliseconds; 0 for never. */
   lastFetchedAt: number
   errorMessage: string
+  /** Why the main process could not store the last list of partners. It knows no others. */
+  notStored: string
 }
 
 /** The user's partners and apps, as the cloud lists them. */
@@ -41,6 +44,7 @@ export class WorkSpaceStore extends PageStore<WorkSpaceState> {
       dirty: true,
       lastFetchedAt: 0,
       errorMessage: '',
+      notStored: '',
     })
   }
 
@@ -97,7 +101,10 @@ export class WorkSpaceStore extends PageStore<WorkSpaceState> {
         next.initialized = true
         next.lastFetchedAt = Date.now()
       })
-      await remember(partners, instances)
+      const notStored = await remember(partners, instances)
+      this.set(next => {
+        next.notStored = notStored
+      })
       if (apps.length > 0) syncAppSchemas(apps).catch(error => console.error('Sync app schemas error:', error))
     } catch (error) {
       this.set(next => {
@@ -114,7 +121,10 @@ export class WorkSpaceStore extends PageStore<WorkSpaceState> {
   }
 }
 
-/** Both lists are complete: whatever is missing counts as deleted. Apps follow their partners. */
+/**
+ * Both lists are complete: whatever is missing counts as deleted. Apps follow their partners. Answers why the partners
+ * could not be stored.
+ */
 async function remember(partners: readonly WorkspaceItem[], boundApps: readonly WorkspaceAppInstance[]) {
   const { workspaces, appInstances, leftOut } = buildCacheRows(partners, boundApps)
   if (leftOut.length > 0) console.warn('Left out of the partner cache:', leftOut)
@@ -122,10 +132,11 @@ async function remember(partners: readonly WorkspaceItem[], boundApps: readonly 
     call(workspaceFolders.syncWorkspaces, { workspaces }),
     call(workspaceFolders.syncAppInstances, { appInstances }),
   ]
-  for (const sync of await Promise.allSettled(syncs)) {
-    const error = sync.status === 'rejected' ? sync.reason : sync.value.success ? undefined : sync.value.error
-    if (error) console.error('Sync partner cache error:', error)
-  }
+  const faults = (await Promise.allSettled(syncs)).map(sync =>
+    sync.status === 'rejected' ? errorText(sync.reason) : sync.value.success ? '' : sync.value.error,
+  )
+  for (const fault of faults) if (fault) console.error('Sync partner cache error:', fault)
+  return faults[0] ?? ''
 }
 
 export const workSpaceStore = new WorkSpaceStore()
