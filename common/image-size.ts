@@ -5,10 +5,12 @@ export interface ImageSize {
 
 /** The model's API refuses a whole conversation over one picture with a longer side. */
 export const LONGEST_IMAGE_SIDE = 8_000
+/** Among more than twenty pictures the API takes none with a longer side. The model sees no finer detail anyway. */
+export const LONGEST_SIDE_AMONG_MANY = 2_000
 
-export function hasOverlongSide(bytes: Uint8Array): boolean {
+export function hasOverlongSide(bytes: Uint8Array, longest = LONGEST_IMAGE_SIDE): boolean {
   const size = imageSize(bytes)
-  return size !== undefined && Math.max(size.width, size.height) > LONGEST_IMAGE_SIDE
+  return size !== undefined && Math.max(size.width, size.height) > longest
 }
 
 /** The pixels of a PNG, JPEG, GIF or WebP picture, read from its header. Nothing for other bytes. */

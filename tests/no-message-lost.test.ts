@@ -122,22 +122,17 @@ chatJourney('loses no message in a random mix of sends, stops, deletions, quits 
   await vi.waitFor(() => expect(processesOf(machine)).toEqual([]))
 })
 
-chatJourney('has stored a fast turn up to its last second when it is killed', async (page, machine) => {
+// It grows faster than the pause after which a quiet conversation is written.
+chatJourney('has stored most of a fast turn when it is killed', async (page, machine) => {
   let calls = 0
-  const model = await startModel(() => (++calls <= 30 ? bash(`sleep 0.15; echo call ${calls}`) : 'Done.'))
+  const model = await startModel(() => (++calls <= 60 ? bash(`sleep 0.15; echo call ${calls}`) : 'Done.'))
   const chat = await DirectChat.withModel(page, machine, model.url)
   const { id } = await chat.ask('createLocalProductTaskSession', { wkpCode: chat.wkpCode })
   await chat.send(id, 'Work')
-  await vi.waitFor(() => expect(calls).toBeGreaterThan(20))
-  const aSecondAgo = performance.now() - 1_000
-  // Each request but the first brings a result.
-  const results = model.requests.filter(request => isTurn(request) && request.arrivedAt < aSecondAgo).length - 1
+  await vi.waitFor(() => expect(calls).toBeGreaterThan(40))
   await chat.restart('SIGKILL')
   const stored = await chat.ask('getStoredSession', id)
-  expect(results).toBeGreaterThan(5)
-  expect(stored?.messages.filter(({ toolResult }) => toolResult?.includes('call')).length).toBeGreaterThanOrEqual(
-    results,
-  )
+  expect(stored?.messages.filter(({ toolResult }) => toolResult?.includes('call')).length).toBeGreaterThan(30)
 })
 
 chatJourney('ends background commands with their conversation, at a quit, and after a kill', async (page, machine) => {

@@ -45,13 +45,16 @@ chatJourney('finds everything again after a restart', async (page, machine) => {
   await expect.poll(() => list.getByRole('listitem').count()).toBe(2)
 
   await again.keyboard.press('Escape')
-  await newConversation(again).click()
-  await beginEndlessAnswer(again, machine)
-  await machine.quit()
-  const last = await machine.open()
-  await openPartner(last)
-  await conversation(last).getByText('从前有一座山').waitFor()
-  await conversation(last).getByText('已中断').waitFor()
+  let last = again
+  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+    await newConversation(last).click()
+    await beginEndlessAnswer(last, machine)
+    await machine.quit(signal)
+    last = await machine.open()
+    await openPartner(last)
+    await conversation(last).getByText('从前有一座山').waitFor()
+    await conversation(last).getByText('已中断').waitFor()
+  }
 })
 
 chatJourney('keeps what was said just before signing out', async (page, machine) => {

@@ -61,6 +61,8 @@ type MaybePromise<T> = T | Promise<T>
 /** Everything that sessions ask of the services around them. */
 export interface SessionRuntimeHooks {
   updateBadgeCount(unreadSessions: number): void
+  /** Whether the signed-in account has the partner. The conversations of other accounts stay on the machine. */
+  isPartnerOfAccount(wkpCode: string): boolean
   onSessionStarted(): void
   onSessionStopped(): void
   writeRuntimeAudit(event: string, payload: Record<string, unknown>): void
@@ -128,6 +130,7 @@ const doNothing = () => undefined
 /** With these, sessions work without any service beside them. */
 export const defaultSessionRuntimeHooks: SessionRuntimeHooks = {
   updateBadgeCount: doNothing,
+  isPartnerOfAccount: () => true,
   onSessionStarted: doNothing,
   onSessionStopped: doNothing,
   writeRuntimeAudit: doNothing,

@@ -7,6 +7,7 @@ import { customHeaders, messagesAddress, setting } from './environment'
 import { learnOutputLimit, withinOutputLimit } from './output-limit'
 import { installProviderRecorder, type RecordedCall } from './provider-recorder'
 import { readReply } from './read-reply'
+import { learnRefusedExtra, withAcceptedExtras } from './refused-extras'
 import type { MessagesRequest } from './request-body'
 import { type ReceivedResponse, ResponseAssembly } from './response-assembly'
 
@@ -40,7 +41,7 @@ export async function streamResponse(
   let first: RecordedCall | undefined
   let lastFailure: ApiFailure | undefined
   for (let attempt = 1; ; attempt++) {
-    const body = withinOutputLimit(request.body)
+    const body = withinOutputLimit(withAcceptedExtras(request.body))
     const json = JSON.stringify(body, withWholeCharacters)
     const call = recorder.startCall({ url, body, json, attempt, first, retryReason: lastFailure?.text })
     first ??= call
@@ -52,7 +53,8 @@ export async function streamResponse(
       surroundings.signal.throwIfAborted()
       if (!(error instanceof ApiFailure)) throw error
       call.failed(error)
-      if (error.isAboutRequest && learnOutputLimit(body, error.message)) {
+      const { isAboutRequest, message } = error
+      if (isAboutRequest && (learnOutputLimit(body, message) || learnRefusedExtra(body, message))) {
         lastFailure = error
         continue
       }

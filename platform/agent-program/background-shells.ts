@@ -1,17 +1,26 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, openSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import { readCommandOutput } from './command-output'
-import { commandLineOf, groupHasVariable, stopProcessTree } from './process-tree'
+import { commandLineOf, processesWith, sendSignal, stopProcessTree } from './process-tree'
 import { type ShellSurroundings, startShell } from './shell-process'
 import type { BackgroundJob } from './tools/tool-types'
 
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 const KILL_AFTER_MS = 1_500
+/** What ends so soon after its command was not meant to stay; the sandbox's own processes are among it. */
+const LAST_MOMENTS_MS = 1_000
 /** Marks what a shell has started, which may outlive it (`server &`). */
 const SHELL_ID = 'KORVANE_SHELL_ID'
+
+export const newShellId = (): string => `shell-${randomBytes(5).toString('hex')}`
+/** The variable for all that a shell starts. */
+export const shellMark = (id: string) => ({ [SHELL_ID]: id })
+/** What a shell has started and is still running. */
+export const leftBy = (id: string): number[] => processesWith(`${SHELL_ID}=${id}`)
 
 /**
  * Runs the command and reports its exit code on channel 3, even when this program is gone by then.
@@ -27,7 +36,12 @@ case $code in 137|143) finish "$code";; esac
 printf %s "$code" >&3
 exit "$code"`
 
-const recordSchema = z.object({ pid: z.number().int().positive(), command: z.string(), owner: z.string().optional() })
+const recordSchema = z.object({
+  /** Missing where the shell has ended and only what it started goes on. */
+  pid: z.number().int().positive().optional(),
+  command: z.string(),
+  owner: z.string().optional(),
+})
 
 /** A background shell as it is now, also one of an earlier query. */
 export interface BackgroundShellState {
@@ -53,7 +67,7 @@ export class BackgroundShells {
   ): Promise<BackgroundJob> {
     await mkdir(this.folder, { recursive: true, mode: 0o700 })
     await this.forgetOldShells()
-    const id = `shell-${randomBytes(5).toString('hex')}`
+    const id = newShellId()
     const output = openSync(this.file(id, 'log'), 'ax', 0o600)
     const report = openSync(this.file(id, 'exit'), 'ax', 0o600)
     try {
@@ -64,9 +78,8 @@ export class BackgroundShells {
         report,
         ownGroup: true,
       }
-      const shell = await startShell(start, { ...surroundings, env: { ...surroundings.env, [SHELL_ID]: id } })
-      const owner = surroundings.env.DRELLIS_SESSION_DIR
-      await writeFile(this.file(id, 'json'), JSON.stringify({ pid: shell.pid, command, owner }), { mode: 0o600 })
+      const shell = await startShell(start, { ...surroundings, env: { ...surroundings.env, ...shellMark(id) } })
+      await this.write(id, { pid: shell.pid, command, owner: surroundings.env.DRELLIS_SESSION_DIR })
       return {
         id,
         kind: 'shell',
@@ -86,10 +99,33 @@ export class BackgroundShells {
     }
   }
 
+  /**
+   * Takes over what a command in the foreground has left running, with the file that it writes to. Nothing when all has
+   * ended.
+   */
+  async adopt(id: string, command: string, outputFile: string, owner?: string): Promise<BackgroundJob | undefined> {
+    const deadline = Date.now() + LAST_MOMENTS_MS
+    while (leftBy(id).length > 0 && Date.now() < deadline) await pause(30)
+    if (leftBy(id).length === 0) return undefined
+    await mkdir(this.folder, { recursive: true, mode: 0o700 })
+    const log = this.file(id, 'log')
+    // On another disk the file can't be taken along, and shows only what it holds by now.
+    await rename(outputFile, log).catch(() => copyFile(outputFile, log))
+    await this.write(id, { command, owner })
+    return {
+      id,
+      kind: 'shell',
+      outputFile: log,
+      // Its parent is gone, and nobody else hears of its end.
+      ended: new Promise(() => {}),
+      stop: () => void this.stop(id).catch(() => {}),
+    }
+  }
+
   async find(id: string): Promise<BackgroundShellState | undefined> {
     const record = await this.read(id)
     if (!record) return undefined
-    const isRunning = await this.isRunning(id, record.pid)
+    const isRunning = record.pid ? await this.isRunning(id, record.pid) : await this.hasProcesses(id)
     const exitCode = isRunning ? '' : await readFile(this.file(id, 'exit'), 'utf8').catch(() => '')
     return {
       command: record.command,
@@ -103,14 +139,16 @@ export class BackgroundShells {
   async stop(id: string): Promise<boolean> {
     const record = await this.read(id)
     if (!record || !(await this.hasProcesses(id, record.pid))) return false
+    const { pid } = record
     if (process.platform === 'win32') {
-      await stopProcessTree(record.pid)
+      if (pid) await stopProcessTree(pid)
       return true
     }
-    sendToGroup(record.pid, 'SIGTERM')
+    const send = (signal: NodeJS.Signals | 0) => (pid ? sendSignal([-pid], signal) : sendSignal(leftBy(id), signal))
+    send('SIGTERM')
     const deadline = Date.now() + KILL_AFTER_MS
-    while (sendToGroup(record.pid, 0) && Date.now() < deadline) await new Promise(next => setTimeout(next, 30))
-    sendToGroup(record.pid, 'SIGKILL')
+    while (send(0) && Date.now() < deadline) await pause(30)
+    send('SIGKILL')
     return true
   }
 
@@ -131,8 +169,13 @@ export class BackgroundShells {
     return (await commandLineOf(pid))?.includes(id) ?? false
   }
 
-  private async hasProcesses(id: string, pid: number): Promise<boolean> {
-    return (await this.isRunning(id, pid)) || (sendToGroup(pid, 0) && groupHasVariable(pid, `${SHELL_ID}=${id}`))
+  private async hasProcesses(id: string, pid?: number): Promise<boolean> {
+    if (pid && (await this.isRunning(id, pid))) return true
+    return (!pid || sendSignal([-pid], 0)) && leftBy(id).length > 0
+  }
+
+  private write(id: string, record: z.infer<typeof recordSchema>): Promise<void> {
+    return writeFile(this.file(id, 'json'), JSON.stringify(record), { mode: 0o600 })
   }
 
   private async read(id: string) {
@@ -159,14 +202,6 @@ export class BackgroundShells {
       const record = await this.read(id).catch(() => undefined)
       if (!record || !(await this.hasProcesses(id, record.pid))) await this.forget(id)
     }
-  }
-}
-
-function sendToGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    return process.kill(-leader, signal)
-  } catch {
-    return false
   }
 }
 

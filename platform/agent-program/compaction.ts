@@ -106,7 +106,14 @@ export async function* waysToMakeRoom(scope: QueryScope, conversation: Conversat
   const question = store.openQuestion
   const earlier = store.messages(model, question ? [{ type: 'withdrawn', uuid: question.uuid }] : [])
   if (earlier.length === 0) return
-  const summary = await summarize(scope, conversation, earlier)
+  let summary: SessionEntry
+  try {
+    summary = await summarize(scope, conversation, earlier)
+  } catch (error) {
+    // What the endpoint said of the conversation itself tells more.
+    if (error instanceof ApiFailure && error.isAboutRequest) return
+    throw error
+  }
   yield question ? [summary, { ...question, uuid: randomUUID() }] : [summary]
 }
 

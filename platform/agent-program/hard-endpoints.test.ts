@@ -61,8 +61,9 @@ describe('an answer that is none', () => {
   })
 })
 
-it('sends nothing that the API refuses: unsigned thinking, an empty failure, half a character', async () => {
-  program = await startTestProgram({ blocks: [{ type: 'thinking', thinking: 'Hm.' }], ...calls('fail') }, 'Fine.')
+it('sends nothing that the API refuses: unsigned thinking, an empty failure, half a character, odd names', async () => {
+  const tools = [...calls('fail').tools, { name: 'functions.Read:0', input: {} }, { name: '', input: {} }]
+  program = await startTestProgram({ blocks: [{ type: 'thinking', thinking: 'Hm.' }], tools }, 'Fine.')
   expect((await talk(`Look: ${'😀'.slice(0, 1)}`))[0]?.result.result).toBe('Fine.')
 })
 
@@ -145,6 +146,51 @@ describe('a full window', () => {
     expect(lastRequest()).toMatch(/^[^x]*text[^S]*I am Ada\..*Noted\..*Who am I\?/)
     expect(lastRequest()).not.toMatch(/SUMMARY|xxx/)
   })
+})
+
+describe('a refusal of something that the turn can do without', () => {
+  const refused = (error: string) => ({ status: 400, error })
+
+  it('leaves out the result, and the model hears of it', async () => {
+    program = await startTestProgram(calls('pay'), refused('Input data may contain inappropriate content.'), 'Paid.')
+    const [first] = await talk('Pay.')
+    expect(first?.result).toMatchObject({ is_error: false, result: 'Paid.' })
+    expect(lastRequest()).toMatch(/"Pay\.".*carried out, but its result is left out/)
+  })
+
+  it('leaves out all reasoning that another endpoint has signed', async () => {
+    const reasoned = { thinking: 'Hm', text: 'So.' }
+    const doubt = refused('messages.1.content.0: Invalid `signature` in `thinking` block')
+    program = await startTestProgram(reasoned, reasoned, doubt, 'Fine.', 'Still fine.')
+    const answers = await talk('One', 'Two', 'Three', 'Four')
+    expect(answers.map(({ result }) => result.result)).toEqual(['So.', 'So.', 'Fine.', 'Still fine.'])
+    expect(lastRequest()).not.toContain('Hm')
+  })
+
+  it('asks no longer for settings that the endpoint does not know', async () => {
+    const strict = ({ body }: ScriptedRequest) => {
+      const field = ['output_config', 'cache_control'].find(name => JSON.stringify(body).includes(`"${name}"`))
+      return field ? refused(`${field}: Extra inputs are not permitted`) : 'Fine.'
+    }
+    program = await startTestProgram(strict, strict, strict)
+    const { result } = await program.ask('Hello', { thinking: { type: 'adaptive' }, effort: 'medium' })
+    expect(result.result).toBe('Fine.')
+  })
+})
+
+it('thinks less where the model can give little output', async () => {
+  program = await startTestProgram({ status: 400, error: 'max_tokens: 64000 > 32000, which is the maximum' }, 'Fine.')
+  const { result } = await program.ask('Hello', { maxThinkingTokens: 32_000 })
+  expect(result.result).toBe('Fine.')
+  expect(program.model.requests[1]?.body).toMatchObject({ max_tokens: 32_000, thinking: { budget_tokens: 16_000 } })
+})
+
+it('lets an endpoint go on that has paused for a tool of its own', async () => {
+  const search = { type: 'server_tool_use', id: 'srvtoolu_1', name: 'web_search', input: { query: 'Rome' } }
+  program = await startTestProgram({ blocks: [search], stopReason: 'pause_turn' }, 'Rome is old.')
+  const [answer] = await talk('Rome?')
+  expect(answer?.result.result).toBe('Rome is old.')
+  expect(program.model.requests[1]?.body.messages.at(-1)).toEqual({ role: 'assistant', content: [search] })
 })
 
 describe('a loose stream', () => {

@@ -7,6 +7,7 @@ import type {
   ToolResultBlock,
   ToolUseBlock,
 } from '../agent-sdk/messages-api'
+import { legalToolName } from './tool-name'
 
 export interface UserEntry {
   type: 'user'
@@ -101,10 +102,11 @@ export function apiMessages(entries: readonly SessionEntry[], model: string): Ap
     if (entry.type === 'summary') add(messages, 'user', [{ type: 'text', text: entry.text }])
     else if (entry.type === 'user') add(messages, 'user', entry.content.filter(isFilled).map(withFilledResult))
     else {
-      // Reasoning is signed for the model that did it.
+      // Reasoning is signed for the model that did it, and only its endpoint knows what it has sent besides.
       const isOwn = entry.model === model
-      const blocks = entry.content.filter(block => (isReasoning(block) ? isOwn && isSigned(block) : isFilled(block)))
-      add(messages, 'assistant', blocks.slice(0, blocks.findLastIndex(block => !isReasoning(block)) + 1))
+      const blocks = entry.content.filter(block => (isCommon(block) ? isFilled(block) : isOwn && isSigned(block)))
+      const end = blocks.findLastIndex(block => !isReasoning(block)) + 1
+      add(messages, 'assistant', blocks.slice(0, end).map(withLegalName))
     }
   }
   return answerOpenCalls(messages)
@@ -112,6 +114,7 @@ export function apiMessages(entries: readonly SessionEntry[], model: string): Ap
 
 export const isToolUse = (block: RequestBlock): block is ToolUseBlock => block.type === 'tool_use'
 export const isToolResult = (block: RequestBlock): block is ToolResultBlock => block.type === 'tool_result'
+const isCommon = ({ type }: RequestBlock): boolean => type === 'text' || type === 'tool_use'
 const isReasoning = (block: RequestBlock): boolean => block.type === 'thinking' || block.type === 'redacted_thinking'
 const isSigned = (block: RequestBlock): boolean => block.type !== 'thinking' || Boolean(block.signature)
 const isFilled = (block: RequestBlock): boolean => block.type !== 'text' || Boolean(block.text?.trim())
@@ -119,6 +122,10 @@ const isPicture = (block: RequestBlock): block is ImageBlock => block.type === '
 
 export const holdsPicture = (block: RequestBlock): boolean =>
   isPicture(block) || (isToolResult(block) && Array.isArray(block.content) && block.content.some(isPicture))
+
+/** Models make up names of tools. */
+const withLegalName = (block: RequestBlock): RequestBlock =>
+  isToolUse(block) ? { ...block, name: legalToolName(block.name) } : block
 
 function withFilledResult(block: RequestBlock): RequestBlock {
   if (!isToolResult(block)) return block

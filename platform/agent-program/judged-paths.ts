@@ -56,6 +56,28 @@ async function openAt(realPath: string, flags: number): Promise<FileHandle> {
   throw movedError(realPath)
 }
 
+/** Leads another program to an open file, whatever has become of its path. */
+const pathForOthers = ({ fd }: FileHandle) => `/proc/${process.pid}/fd/${fd}`
+
+/**
+ * Keeps files open while somebody reads them by the paths that this gives. Files that lie elsewhere by now, or can't be
+ * opened, get none.
+ */
+export async function withOpenFiles<Result>(
+  realPaths: readonly string[],
+  read: (paths: readonly (string | undefined)[]) => Promise<Result>,
+): Promise<Result> {
+  if (!HAS_HANDLE_PATHS) return read(realPaths)
+  const handles = await Promise.all(
+    realPaths.map(path => openAt(path, constants.O_RDONLY | constants.O_NONBLOCK).catch(() => undefined)),
+  )
+  try {
+    return await read(handles.map(handle => handle && pathForOthers(handle)))
+  } finally {
+    await Promise.all(handles.map(handle => handle?.close()))
+  }
+}
+
 export const openJudgedFile = (path: string): Promise<FileHandle> => openAt(judgedPlaceOf(path), constants.O_RDONLY)
 
 export async function readJudgedFile(path: string): Promise<Buffer> {
@@ -80,9 +102,9 @@ export async function inRealFolder(folder: string, work: (path: string) => Promi
   }
 }
 
-function realPathOrNothing(path: string): string | undefined {
+export function realPathOrNothing(path: string, known?: Map<string, string>): string | undefined {
   try {
-    return resolveRealPath(path)
+    return resolveRealPath(path, known)
   } catch {
     return undefined
   }

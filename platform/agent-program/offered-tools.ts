@@ -3,6 +3,7 @@ import type { ApiTool } from '../agent-sdk/messages-api'
 import { isOn } from './environment'
 import type { OfferedTool, QueryScope } from './query-scope'
 import { listSkills } from './skills'
+import { legalToolName } from './tool-name'
 import { outcomeOf } from './tool-outcome'
 import { TOOL_LIST } from './tools/tool-list'
 import type { ToolContext, ToolOutcome } from './tools/tool-types'
@@ -62,8 +63,7 @@ async function runBuiltInTool(
 }
 
 const serverTool = (key: string, { name, description, inputSchema }: ToolDescription) => ({
-  // One name in another form, and the endpoint refuses the whole request.
-  name: `mcp__${key}__${name}`.replace(/[^\w-]/g, '_').slice(0, 128),
+  name: legalToolName(`mcp__${key}__${name}`),
   description,
   inputSchema: { type: 'object', properties: {}, ...inputSchema },
   runsInTurn: false,

@@ -8,16 +8,19 @@ const limits = new Map<string, number>()
 /** Small models refuse a request that asks for more output than they can give. */
 export function withinOutputLimit(body: Body): Body {
   const limit = limits.get(body.model) ?? Number.POSITIVE_INFINITY
-  return Number(body.max_tokens) > limit ? { ...body, max_tokens: limit } : body
+  if (Number(body.max_tokens) <= limit) return body
+  // Reasoning counts as output, and needs room for an answer after it.
+  const thinking = { type: 'enabled', budget_tokens: Math.floor(limit / 2) }
+  return { ...body, max_tokens: limit, ...(budgetOf(body) >= limit && { thinking }) }
 }
 
 /** Whether a refusal names a lower limit, with which the request can be sent again. */
-export function learnOutputLimit({ model, max_tokens, thinking }: Body, refusal: string): boolean {
+export function learnOutputLimit({ model, max_tokens }: Body, refusal: string): boolean {
   if (!/max_\w*tokens/i.test(refusal)) return false
   // "max_tokens: 32000 > 8192, which is the maximum", "should be in [1, 8192]", "supports at most 4,096".
   const numbers = refusal.match(/\d[\d,]*/g)?.map(number => Number(number.replaceAll(',', ''))) ?? []
   const limit = Math.max(0, ...numbers.filter(number => number < Number(max_tokens)))
-  if (limit < SMALLEST_LIMIT || limit <= budgetOf(thinking)) return false
+  if (limit < SMALLEST_LIMIT) return false
   limits.set(model, limit)
   return true
 }
@@ -25,6 +28,5 @@ export function learnOutputLimit({ model, max_tokens, thinking }: Body, refusal:
 /** Below this the number is something else, such as the version of the model. */
 const SMALLEST_LIMIT = 256
 
-/** Reasoning counts as output, and needs room for an answer after it. */
-const budgetOf = (thinking: unknown): number =>
+const budgetOf = ({ thinking }: Body): number =>
   typeof thinking === 'object' && thinking !== null && 'budget_tokens' in thinking ? Number(thinking.budget_tokens) : 0

@@ -5,13 +5,16 @@ import { promisify } from 'node:util'
 const run = promisify(execFile)
 const KILL_AFTER_MS = 1_000
 
-/** Ends a process with everything that it started. Those that don't end when asked are killed after a second. */
-export async function stopProcessTree(pid: number): Promise<void> {
+/**
+ * Ends a process with everything that it started, and others that are known to belong to it. Those that don't end when
+ * asked are killed after a second.
+ */
+export async function stopProcessTree(pid: number, others: readonly number[] = []): Promise<void> {
   if (process.platform === 'win32') {
     await run('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true }).catch(() => {})
     return
   }
-  const pids = withDescendants(pid, await parentOfEach())
+  const pids = [...new Set([...withDescendants(pid, await parentOfEach()), ...others])]
   // The list is kept: what outlives its parent can no longer be found.
   sendSignal(pids, 'SIGTERM')
   setTimeout(() => sendSignal(pids, 'SIGKILL'), KILL_AFTER_MS)
@@ -26,7 +29,7 @@ function withDescendants(root: number, parents: Map<number, number>): number[] {
 async function parentOfEach(): Promise<Map<number, number>> {
   if (process.platform === 'linux') {
     // Small systems have no `ps`.
-    return new Map(processIds().map(pid => [pid, familyOf(pid)?.parent ?? 0]))
+    return new Map(processIds().map(pid => [pid, parentOf(pid)]))
   }
   const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid='])
   const rows = stdout.trim().split('\n')
@@ -35,32 +38,33 @@ async function parentOfEach(): Promise<Map<number, number>> {
 
 const processIds = (): number[] => readdirSync('/proc').map(Number).filter(Number.isInteger)
 
-function familyOf(pid: number): { parent: number; group: number } | undefined {
+function parentOf(pid: number): number {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
     // The name before it stands in brackets and may hold blanks.
-    const [, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-    return { parent: Number(parent), group: Number(group) }
+    return Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1])
   } catch {
-    return undefined
+    return 0
   }
 }
 
-function sendSignal(pids: number[], signal: NodeJS.Signals): void {
-  for (const pid of pids) {
+/** Answers whether one of them was there. A negative number means a whole group. */
+export function sendSignal(pids: readonly number[], signal: NodeJS.Signals | 0): boolean {
+  const reached = pids.filter(pid => {
     try {
-      process.kill(pid, signal)
+      return process.kill(pid, signal)
     } catch {
       // It has ended already.
+      return false
     }
-  }
+  })
+  return reached.length > 0
 }
 
-/** Whether a process of this group was started with the variable, given as "name=value". Only Linux tells. */
-export function groupHasVariable(group: number, variable: string): boolean {
-  if (process.platform !== 'linux') return false
-  return processIds().some(pid => {
-    if (familyOf(pid)?.group !== group) return false
+/** The running processes that were started with a variable, given as "name=value". Only Linux tells. */
+export function processesWith(variable: string): number[] {
+  if (process.platform !== 'linux') return []
+  return processIds().filter(pid => {
     try {
       return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable)
     } catch {

@@ -18,10 +18,8 @@ import { openSession, SessionStore } from './session-store'
 import { loadPluginSkills } from './skills'
 import { systemPromptOf } from './system-prompt'
 import type { NestedConversation, SideRequest } from './tools/tool-types'
-import { runTurnLoop, SHORTFALLS } from './turn-loop'
+import { MAX_PAUSES, runTurnLoop, SHORTFALLS } from './turn-loop'
 
-/** Endpoints run their own tools, such as a search, in pieces. */
-const MAX_PAUSES = 5
 const GO_ON = "The turn was interrupted. Go on with the user's latest message."
 
 export interface QueryStart {

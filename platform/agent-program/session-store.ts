@@ -126,12 +126,15 @@ export interface OpenedSession {
   isForkPointFound: boolean
 }
 
+export const conversationFile = (configFolder: string, id: string): string =>
+  join(configFolder, 'sessions', `${id}.jsonl`)
+
 /** Nothing when the conversation to resume does not exist. */
 export function openSession(
   configFolder: string,
   { resume, forkSession, resumeSessionAt, persistSession }: ProgramOptions,
 ): OpenedSession | undefined {
-  const fileOf = (id: string) => join(configFolder, 'sessions', `${id}.jsonl`)
+  const fileOf = (id: string) => conversationFile(configFolder, id)
   const id = resume !== undefined && !forkSession ? resume : randomUUID()
   const file = persistSession === false ? undefined : fileOf(id)
   if (resume === undefined) return { id, store: new SessionStore(file), isForkPointFound: true }
@@ -144,7 +147,7 @@ export function openSession(
 }
 
 /** Nothing for a line that is damaged: the conversation goes on without it. */
-function parseEntry(line: string): SessionEntry | undefined {
+export function parseEntry(line: string): SessionEntry | undefined {
   if (!line) return undefined
   try {
     const entry: Partial<SessionEntry> | null = JSON.parse(line)

@@ -1,8 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { ApiMessage, ResponseBlock, StopReason, ToolUseBlock } from '../agent-sdk/messages-api'
 import type { SdkToolResultBlock } from '../agent-sdk/types'
 import { ApiFailure, type StreamSurroundings, streamResponse } from './api-client'
 import { changeConversation, compactWhenFull, waysToMakeRoom } from './compaction'
-import { isToolUse, type SessionEntry } from './history'
+import { isToolUse, type SessionEntry, type Withdrawal } from './history'
 import { apiTools } from './offered-tools'
 import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
@@ -10,7 +11,10 @@ import { buildRequest, type RequestContent } from './request-body'
 import type { ReceivedResponse } from './response-assembly'
 import { ANSWER_TOOL, ResponseRelay } from './response-relay'
 import { failed, INTERRUPTED, runToolCalls } from './tool-calls'
-import { withdrawalsFor } from './withdrawals'
+import { sparingTheQuestion, withdrawalsFor } from './withdrawals'
+
+/** Endpoints run their own tools, such as a search, in pieces. */
+export const MAX_PAUSES = 5
 
 /** Why a turn may end before its answer is complete. */
 export const SHORTFALLS = {
@@ -38,6 +42,7 @@ const SHORTFALL_OF: Partial<Record<StopReason, TurnEnd['shortfall']>> = {
 export async function runTurnLoop(scope: QueryScope, conversation: Conversation): Promise<TurnEnd> {
   // A subagent works as long as it needs.
   const maxTurns = (conversation.parentToolUseId === null && scope.options.maxTurns) || Number.POSITIVE_INFINITY
+  let pauses = 0
   for (let turn = 1; ; turn++) {
     const response = await nextResponse(scope, conversation)
     if (!response) return { text: '' }
@@ -48,7 +53,12 @@ export async function runTurnLoop(scope: QueryScope, conversation: Conversation)
     if (answer) return { text, structuredOutput: answer.input }
 
     const cut = SHORTFALL_OF[response.stop_reason ?? 'end_turn']
-    if (calls.length === 0) return { text, shortfall: cut ?? (text.trim() ? undefined : 'empty_answer') }
+    if (calls.length === 0) {
+      // The endpoint goes on when it gets back what it has said so far.
+      const isPaused = response.stop_reason === 'pause_turn'
+      if (isPaused && ++pauses <= MAX_PAUSES) continue
+      return { text, shortfall: cut ?? (text.trim() && !isPaused ? undefined : 'empty_answer') }
+    }
     const shortfall = cut ?? (turn >= maxTurns ? 'max_turns' : undefined)
     await answerCalls(scope, conversation, calls, call => {
       if (shortfall) return `The call has not been run. ${SHORTFALLS[shortfall]}`
@@ -93,12 +103,12 @@ async function answerCalls(
 
 /** Nothing when the turn was interrupted while it waited for another attempt. */
 async function nextResponse(scope: QueryScope, conversation: Conversation): Promise<ReceivedResponse | undefined> {
-  const { model, store, signal, parentToolUseId } = conversation
+  const { model, signal, parentToolUseId } = conversation
   const relay = new ResponseRelay(scope, conversation)
   const keepPart = () => relay.keepPart()
   process.once('exit', keepPart)
   try {
-    const response = await askWithinWindow(scope, conversation, relay)
+    const response = await askAsAccepted(scope, conversation, relay)
     scope.usage.add(model, response.usage)
     return await relay.finish(response)
   } catch (error) {
@@ -106,7 +116,6 @@ async function nextResponse(scope: QueryScope, conversation: Conversation): Prom
     const isAbort = error instanceof Error && error.name === 'AbortError'
     if (isAbort && scope.parent.interrupted.aborted && !signal.aborted) return undefined
     if (!(error instanceof ApiFailure)) throw error
-    store.append(...withdrawalsFor(error, store, store.messages(model)))
     // What a proxy's page says is no error of the API; the result alone tells it.
     if (parentToolUseId === null && !error.details.isHtmlPage) await relay.fail(error.code, error.text)
     throw error
@@ -115,15 +124,18 @@ async function nextResponse(scope: QueryScope, conversation: Conversation): Prom
   }
 }
 
-async function askWithinWindow(
+/** Asks again without what the endpoint refuses, as long as that leaves the user's question. */
+async function askAsAccepted(
   scope: QueryScope,
   conversation: Conversation,
   relay: ResponseRelay,
 ): Promise<ReceivedResponse> {
+  const { store, model } = conversation
   const ways = waysToMakeRoom(scope, conversation)
+  const leftOut: Withdrawal[] = []
   let planned: SessionEntry[] = []
   for (;;) {
-    const messages = conversation.store.messages(conversation.model, planned)
+    const messages = store.messages(model, planned)
     const request = buildRequest(requestContent(scope, conversation, messages), scope.options, scope.env)
     try {
       return await streamResponse(request, surroundingsOf(scope, conversation), event => {
@@ -134,9 +146,22 @@ async function askWithinWindow(
         relay.take(event)
       })
     } catch (error) {
-      const way = error instanceof ApiFailure && error.isTooLong ? await ways.next() : undefined
-      if (!way || way.done) throw error
-      planned = way.value
+      if (!(error instanceof ApiFailure)) throw error
+      const way = error.isTooLong ? await ways.next() : undefined
+      if (way && !way.done) {
+        planned = way.value
+        continue
+      }
+      const refused = withdrawalsFor(error, store, messages)
+      const more = sparingTheQuestion(refused, store).filter(
+        one => !leftOut.some(known => isDeepStrictEqual(known, one)),
+      )
+      if (more.length === 0) {
+        store.append(...refused)
+        throw error
+      }
+      leftOut.push(...more)
+      planned = [...planned, ...more]
     }
   }
 }

@@ -29,6 +29,8 @@ export function withdrawalsFor(failure: ApiFailure, store: SessionStore, sent: r
   const content = sent[Number(number)]?.content
   const named = Array.isArray(content) ? content[Number(index)] : undefined
   const found = named && blocks.find(({ block }) => isSameBlock(block, named))
+  // An endpoint that doubts one signature has made none of them.
+  if (found?.block.type === 'thinking') return blocks.filter(({ block }) => block.type === 'thinking').map(placeOf)
   if (found) return [isAboutPictures && holdsPicture(found.block) ? picturesOf(found) : found.withdrawal]
 
   if (failure.isTooLong) {
@@ -41,7 +43,17 @@ export function withdrawalsFor(failure: ApiFailure, store: SessionStore, sent: r
     const suspects = pictures.filter(({ isAnswered }) => !isAnswered)
     return (suspects.length > 0 ? suspects : pictures).map(picturesOf)
   }
-  return ABOUT_WORDS.test(`${failure.details.errorType} ${message}`) ? fresh.map(({ withdrawal }) => withdrawal) : []
+  return ABOUT_WORDS.test(`${failure.details.errorType} ${message}`) ? fresh.map(placeOf) : []
+}
+
+/** Those that leave the user's latest words as they are. Without the others there would be nothing to answer. */
+export function sparingTheQuestion(withdrawals: readonly Withdrawal[], store: SessionStore): Withdrawal[] {
+  const words = placedBlocks(store)
+    .filter(({ block, isAnswered }) => !isAnswered && !isToolResult(block))
+    .map(placeOf)
+  return withdrawals.filter(
+    ({ uuid, block }) => block !== undefined && !words.some(word => word.uuid === uuid && word.block === block),
+  )
 }
 
 /** Takes out the pictures that the model has already seen. */
@@ -63,6 +75,7 @@ function placedBlocks(store: SessionStore): PlacedBlock[] {
   })
 }
 
+const placeOf = ({ withdrawal }: PlacedBlock): Withdrawal => withdrawal
 const picturesOf = ({ withdrawal }: PlacedBlock): Withdrawal => ({ ...withdrawal, picturesOnly: true })
 
 /** A call stays, since its result would go with it. */

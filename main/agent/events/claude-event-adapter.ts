@@ -135,7 +135,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         this.#debug(`stream_event: ${event.type}`)
         return []
       case 'message_delta':
-        return this.#endText(event.delta.stop_reason === 'tool_use')
+        // After a pause the endpoint goes on with its own tools.
+        return this.#endText(event.delta.stop_reason === 'tool_use' || event.delta.stop_reason === 'pause_turn')
       case 'content_block_start':
         return this.#toolStarts([event.content_block])
       case 'content_block_delta': {

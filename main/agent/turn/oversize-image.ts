@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { hasOverlongSide, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
+import { hasOverlongSide, LONGEST_IMAGE_SIDE, LONGEST_SIDE_AMONG_MANY } from '../../../common/image-size'
 import type { HookAnswer } from '../../../platform/agent-sdk/types'
 import { IMAGE_LIMITS } from '../../config/files/image-limits'
 import type { ToolInput } from '../../permissions/checks/check-types'
@@ -9,7 +9,7 @@ import type { TurnHost } from './turn-host'
 
 const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|bmp|tiff)$/i
 
-/** The API refuses a conversation with a too large picture for good, so a smaller copy is read in its place. */
+/** The API refuses a conversation with a too large picture, so a smaller copy is read in its place. */
 export async function redirectOversizeImage(
   host: TurnHost,
   input: ToolInput,
@@ -21,11 +21,14 @@ export async function redirectOversizeImage(
     const info = await stat(path)
     const { size } = info
     const isHeavy = size > IMAGE_LIMITS.MAX_RAW_SIZE
-    if (!info.isFile() || !(isHeavy || hasOverlongSide(await readFile(path)))) return undefined
+    const bytes = info.isFile() && !isHeavy ? await readFile(path) : undefined
+    if (!info.isFile() || (bytes && !hasOverlongSide(bytes, LONGEST_SIDE_AMONG_MANY))) return undefined
     const megabytes = (size / 1024 / 1024).toFixed(1)
     host.debug(`Image ${path} is ${megabytes}MB, attempting resize...`)
     const smallerCopy = await host.config.onImageResize?.(path, IMAGE_LIMITS.MAX_RAW_SIZE)
     if (!smallerCopy) {
+      // Until there are many, it can be read as it is.
+      if (bytes && !hasOverlongSide(bytes)) return undefined
       return blockWithReason(
         isHeavy
           ? `Image too large (${megabytes}MB). The API limit is 5MB base64 (~3.5MB raw). Use a smaller or compressed version.`

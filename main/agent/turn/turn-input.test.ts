@@ -1,4 +1,4 @@
-import { closeSync, ftruncateSync, openSync, writeFileSync } from 'node:fs'
+import { closeSync, ftruncateSync, openSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -107,11 +107,12 @@ it('keeps searches out of closed files, and reads a smaller copy of a picture th
 it('reads a smaller copy of a light picture with too many pixels', async () => {
   bed = await openAgentBed(() => ({ tools: [{ name: 'Read', input: { file_path: long } }] }), 'Seen.')
   const [long = '', copy = ''] = ['long.png', 'copy.png'].map(name => join(bed.workspace.rootPath, name))
-  await sharp({ create: { width: 10, height: 9_000, channels: 3, background: 'red' } }).toFile(long)
+  await sharp({ create: { width: 10, height: 2_100, channels: 3, background: 'red' } }).toFile(long)
   await sharp(long).resize({ height: 900 }).toFile(copy)
   const agent = await bed.createAgent('s1', { onImageResize: async () => copy })
   await readTurn(agent.chat('Look'))
-  expect(bed.model.requests[1]?.toolResults).toMatchObject([{ content: [{ type: 'image' }] }])
+  const source = { data: readFileSync(copy, 'base64') }
+  expect(bed.model.requests[1]?.toolResults).toMatchObject([{ content: [{ type: 'image', source }] }])
 })
 
 it('compacts the conversation on command', async () => {

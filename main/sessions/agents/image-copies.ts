@@ -14,7 +14,8 @@ export async function copyImageForModel(
 ): Promise<string | null> {
   try {
     const original = await readFile(imagePath)
-    const copy = await resizeImageForAPI(original, { maxSizeBytes })
+    const isPhoto = /\.jpe?g$/i.test(imagePath)
+    const copy = await resizeImageForAPI(original, { maxSizeBytes, isPhoto })
     if (!copy) return null
     const { buffer, width, height, format } = copy
     const folder = join(getSessionDataPath(workspace.rootPath, id), 'tmp')

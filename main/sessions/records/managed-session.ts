@@ -106,6 +106,12 @@ export function managedToSession(managed: ManagedSession, overrides: Partial<Ses
   }
 }
 
+/** Nothing for a conversation that belongs to no partner. */
+export const partnerCodeOf = ({
+  businessWorkspaceCode,
+  agentId,
+}: Pick<SessionHeader, 'businessWorkspaceCode' | 'agentId'>): string | undefined => businessWorkspaceCode || agentId
+
 /** Before there is an agent, nothing speaks against it. */
 export const resolveSupportsBranching = ({ agent }: Pick<ManagedSession, 'agent'>): boolean =>
   agent?.supportsBranching ?? true

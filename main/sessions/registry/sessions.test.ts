@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { StoredMessage } from '../../../common/sessions/session-types'
 import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue'
 import { ensureSessionDirForPersistence } from '../../config/sessions/session-folders'
 import { saveWorkspaceConfig } from '../../config/workspace-config'
 import { getPermissionMode } from '../../permissions/modes/mode-manager'
 import type { ManagedSession } from '../records/managed-session'
+import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 
@@ -169,7 +170,9 @@ describe('unread answers', () => {
   })
 
   it('count only in sessions that are listed', async () => {
-    for (const fields of [{}, { hidden: true }, { isArchived: true }])
+    setSessionRuntimeHooks({ isPartnerOfAccount: code => code !== 'of-another-account' })
+    onTestFinished(() => setSessionRuntimeHooks(defaultSessionRuntimeHooks))
+    for (const fields of [{}, { hidden: true }, { isArchived: true }, { businessWorkspaceCode: 'of-another-account' }])
       sessions.storeSession({ hasUnread: true, ...fields })
     services.registry.reloadSessions()
     const { id } = sessions.workspace

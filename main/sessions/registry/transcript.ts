@@ -1,5 +1,7 @@
 import { deriveLegacyLane } from '../../../common/sessions/message-lane'
 import type { SessionMessage, TokenUsage } from '../../../common/sessions/session-types'
+import { readKeptAnswer } from '../../../platform/agent-program/kept-answer'
+import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import { loadSession } from '../../config/sessions/session-storage'
 import { INTERRUPTION, isCutOff } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
@@ -33,11 +35,13 @@ export class Transcript implements Service<'transcript'> {
     }
   }
 
-  private load(session: ManagedSession): void {
+  private async load(session: ManagedSession): Promise<void> {
     const transcript: TranscriptFields = session
     const stored = loadSession(session.workspace.rootPath, session.id)
+    const messages = stored?.messages.map(storedToMessage) ?? []
+    const lastWords = isCutOff(messages) ? await findLastWords(session, messages) : undefined
     if (stored) {
-      transcript.messages = stored.messages.map(storedToMessage)
+      transcript.messages = messages
       transcript.tokenUsage = stored.tokenUsage
       sessionLog.debug(`Lazy-loaded ${stored.messages.length} messages for session ${session.id}`)
     }
@@ -45,7 +49,9 @@ export class Transcript implements Service<'transcript'> {
     updateCounts(transcript)
     // Dated like the message before it, so that opening the session doesn't move it in the lists.
     if (isCutOff(session.messages)) {
-      this.append(session, { ...INTERRUPTION, timestamp: session.messages.at(-1)?.timestamp })
+      const timestamp = session.messages.at(-1)?.timestamp
+      if (lastWords) this.append(session, { ...lastWords, timestamp })
+      this.append(session, { ...INTERRUPTION, timestamp })
       this.services.persistence.changeHeader(session, {})
     }
     this.recoverQueue(session)
@@ -133,6 +139,22 @@ export class Transcript implements Service<'transcript'> {
       this.services.publisher.send(session, { type: 'user_message', message, status: 'accepted' })
     }
     return message
+  }
+}
+
+/** After a kill, the agent program still has what the user had read of the answer, and the model remembers it. */
+async function findLastWords(
+  { id, sdkSessionId }: ManagedSession,
+  messages: readonly SessionMessage[],
+): Promise<NewMessage | undefined> {
+  if (!sdkSessionId) return undefined
+  try {
+    const kept = await readKeptAnswer(getDrellisClaudeConfigDir(), sdkSessionId)
+    if (!kept || messages.some(({ turnId }) => turnId === kept.id)) return undefined
+    return { role: 'assistant', content: kept.text, turnId: kept.id, isIntermediate: false, lane: 'response' }
+  } catch (error) {
+    sessionLog.warn(`The last words of session ${id} could not be read:`, error)
+    return undefined
   }
 }
 

@@ -1,5 +1,5 @@
 import type { UnreadSummary } from '../../../common/sessions/session-events'
-import type { ManagedSession } from '../records/managed-session'
+import { type ManagedSession, partnerCodeOf } from '../records/managed-session'
 import { getLastFinalAssistantMessageId } from '../records/message-records'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
@@ -19,7 +19,7 @@ export class UnreadTracker implements Service<'unread'> {
     const { registry } = this.services
     const workspaceIds = registry.getWorkspaces().map(({ id }) => id)
     const byWorkspace = Object.fromEntries(workspaceIds.map(id => [id, 0]))
-    const unread = registry.all().filter(session => session.hasUnread && isCounted(session))
+    const unread = registry.all().filter(session => session.hasUnread && isCounted(session) && isOfAccount(session))
     for (const { workspace } of unread) byWorkspace[workspace.id] = (byWorkspace[workspace.id] ?? 0) + 1
     return {
       totalUnreadSessions: unread.length,
@@ -91,6 +91,11 @@ export class UnreadTracker implements Service<'unread'> {
     await this.services.persistence.saveHeader(session, change)
     this.emitUnreadSummaryChanged()
   }
+}
+
+function isOfAccount(session: ManagedSession): boolean {
+  const wkpCode = partnerCodeOf(session)
+  return !wkpCode || sessionRuntimeHooks().isPartnerOfAccount(wkpCode)
 }
 
 const isCounted = ({ hidden, isArchived }: ManagedSession): boolean => !hidden && !isArchived

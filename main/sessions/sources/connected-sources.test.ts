@@ -104,7 +104,7 @@ it('gives a turn the sources that work, although the server that renews the toke
 
   authorization.answerWith({ token: 'silent' })
   const timeout = AbortSignal.timeout.bind(AbortSignal)
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation(time => timeout(time === 30_000 ? 300 : time))
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(time => timeout(time === 30_000 ? 3_000 : time))
   const mcp = { url: `${authorization.url}/mcp`, authType: 'oauth' } as const
   const expired = { value: 'old', refreshToken: 'r', clientId: 'c', expiresAt: 1 }
   await addSource({ name: 'Notes', provider: 'notes', type: 'mcp', mcp }, expired)

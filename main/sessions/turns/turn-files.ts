@@ -37,8 +37,9 @@ export async function prepareTurnFiles(
   if (own.length < storedAttachments.length) {
     throw new Error('One or more uploaded files could not be registered as File Resources')
   }
-  const earlier = storedAttachments.length > 0 ? [] : await step(availableUploads(session))
-  const projected = mergeTurnFileResources(earlier.length > 0 ? await resolve('', earlier) : [], own)
+  const uploads = storedAttachments.length > 0 ? [] : await step(availableUploads(session))
+  const earlier = uploads.length > 0 ? await resolve('', uploads) : []
+  const projected = mergeTurnFileResources(earlier, own)
 
   const intent = classifyFileResourceOperation(message, projected)
   const isQuery = intent === 'query' && (await step(canQuery(session, services, projected)))
@@ -49,11 +50,13 @@ export async function prepareTurnFiles(
   const resources = isQuery ? [] : projected
   const copies = await step(hooks.materializeTurnFileResources({ ...context, turnId, resources }))
   if (isQuery) return { fileResources: projected, fileResourceOperation: 'query' }
+  // What the model has answered about stands in the conversation. With every further turn, it would soon fill it.
+  const known = isAnswered(session) ? earlier : []
   const { inputs, issues } = await step(
     hooks.resolveTurnFileResourceNativeInputs({
       ...sessionIdentity(session),
       workingDirectory: session.workingDirectory,
-      resources: copies,
+      resources: copies.filter(copy => !known.some(({ id }) => id === copy.id)),
       allowImages: acceptsImages(session),
     }),
   )
@@ -65,11 +68,18 @@ export async function prepareTurnFiles(
   }
 }
 
+const bringsFiles = ({ role, attachments }: ManagedSession['messages'][number]) =>
+  role === 'user' && Boolean(attachments?.length)
+
 /** The files of the last message that had any are still what the conversation is about. */
 export function selectActiveSessionUploads(messages: ManagedSession['messages']): StoredAttachment[] {
-  const attachments = messages.findLast(({ role, attachments }) => role === 'user' && attachments?.length)?.attachments
+  const attachments = messages.findLast(bringsFiles)?.attachments
   return [...new Map(attachments?.map(attachment => [attachment.id, attachment])).values()]
 }
+
+/** Whether the model has said something since it got the last files. */
+const isAnswered = ({ messages }: ManagedSession): boolean =>
+  messages.findLastIndex(({ role }) => role === 'assistant') > messages.findLastIndex(bringsFiles)
 
 async function availableUploads(session: ManagedSession): Promise<StoredAttachment[]> {
   const uploads = await Promise.all(

@@ -1,7 +1,7 @@
 import { AbortReason, type AgentBackend } from '../../agent/backend/backend-types'
 import type { AgentEvent } from '../../agent/events/agent-event'
 import { traceOperation } from '../../logging/operation-trace'
-import { INTERRUPTION } from '../records/interruption'
+import { endsInterrupted, INTERRUPTION, isCutOff } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { generateMessageId } from '../records/message-records'
 import { sessionLog } from '../session-platform'
@@ -125,14 +125,17 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     )
     const messageIds = withdrawn.flatMap(({ messageId }) => messageId ?? [])
     transcript.remove(session, messageIds)
+    // An answer that is complete was not interrupted, whatever waited behind it or was just being sent.
+    let isInterrupted = turnPhase !== 'ending' && isCutOff(session.messages)
     if (turnPhase !== 'ending') turnState.requestStop(session)
     if (turnPhase === 'running') {
+      const { length } = session.messages
       events.keepStreamedText(session)
+      isInterrupted ||= session.messages.length > length
       agent?.forceAbort(AbortReason.UserStop)
+      turnState.setInterrupted(session, isInterrupted || endsInterrupted(session.messages))
     }
-    // An answer that is complete was not interrupted, whatever waited behind it.
-    const isTold = !silent && turnPhase !== 'ending'
-    const message = isTold ? transcript.append(session, INTERRUPTION) : undefined
+    const message = isInterrupted && !silent ? transcript.append(session, INTERRUPTION) : undefined
     persistence.persistNow(session)
     publisher.send(session, {
       type: 'interrupted',

@@ -85,23 +85,31 @@ it('lets the sender of a queued result wait until the agent has answered it', as
   expect((await saidAtItsEnd).at(-1)).toEqual(['assistant', 'Told'])
 })
 
-it('starts no chat when the user stops before the agent is there', async () => {
-  const backend = new ScriptedBackend()
+it('starts no chat when the user stops before the agent is there, and calls no earlier answer interrupted', async () => {
+  const backend = new ScriptedBackend([answer('Whole'), answer('Here')])
   const creation = hold()
   turns = openTurns(backend)
+  await send('First')
   const { getOrCreateAgent } = turns.services.agents
   turns.services.agents.getOrCreateAgent = session => creation.step().then(() => getOrCreateAgent(session))
   const first = send('Go')
   await creation.reached
   await send('And then?')
   await stop()
+  await stop()
   creation.release()
   await first
-  expect([backend.turns, count('complete')]).toEqual([[], 1])
+  expect([texts(backend), count('complete')]).toEqual([['First'], 2])
   expect(turns.events).toContainEqual(
     expect.objectContaining({ type: 'interrupted', queuedMessages: ['Go', 'And then?'] }),
   )
-  expect(turns.said()).toEqual([['info', 'Response interrupted']])
+  const said = [
+    ['user', 'First'],
+    ['assistant', 'Whole'],
+  ]
+  expect(turns.said()).toEqual(said)
+  await send('Again')
+  expect(backend.turns[1]?.message).toBe('Again')
 })
 
 it('keeps what was said before a stop, and tells the model of it', async () => {

@@ -10,6 +10,8 @@ import { killProcessTree, processTree } from '../../environments/script-process'
 import { commandLine } from '../../environments/windows-batch'
 
 const KEPT_ERROR_OUTPUT = 10_000
+/** Half of what a text can hold. */
+const LONGEST_MESSAGE = 256 * 1024 * 1024
 /** How long a server may take to end by itself, once its input has ended. */
 const GOODBYE_MS = 2_000
 const KILL_AFTER_MS = 1_000
@@ -46,6 +48,7 @@ export class LocalServerTransport implements Transport {
   private closing: Promise<void> | undefined
   /** The beginning of a message whose end is still to come. */
   private unfinished: string[] = []
+  private unfinishedLength = 0
 
   constructor(private readonly server: LocalServer) {}
 
@@ -77,8 +80,13 @@ export class LocalServerTransport implements Transport {
 
   async send(message: JSONRPCMessage): Promise<void> {
     if (!this.child?.stdin.writable) throw new Error('Not connected')
-    if (!this.child.stdin.write(serializeMessage(message))) {
+    if (this.child.stdin.write(serializeMessage(message))) return
+    try {
       await Promise.race([once(this.child.stdin, 'drain'), this.ended])
+    } catch (error) {
+      // The input of a program that ends breaks first, and its exit code and last words tell more.
+      await this.endsWithin(KILL_AFTER_MS)
+      throw error
     }
   }
 
@@ -104,10 +112,13 @@ export class LocalServerTransport implements Transport {
   private read(text: string): void {
     const [end = '', ...lines] = text.split('\n')
     this.unfinished.push(end)
+    this.unfinishedLength += end.length
     for (const line of lines) {
       this.take(this.unfinished.join(''))
       this.unfinished = [line]
+      this.unfinishedLength = line.length
     }
+    if (this.unfinishedLength > LONGEST_MESSAGE) void this.close()
   }
 
   private take(line: string): void {

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 import { createToolServer, tool } from '../../../platform/agent-sdk'
-import type { StdioServerConfig } from '../../../platform/agent-sdk/types'
+import type { McpServerConfig, StdioServerConfig } from '../../../platform/agent-sdk/types'
+import { loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
 import { openSourceWorkspace } from '../testing'
 import { McpClientPool } from './mcp-client-pool'
 import { startRemoteServer } from './testing/remote-server'
@@ -84,12 +85,57 @@ describe('sync', () => {
     expect(await pool.callTool('mcp__files__read__environment', { names: ['NONE'] })).toMatchObject({ content: '-' })
   })
 
+  it('tells with each source why it failed, without its secrets, until it works', BEFORE_IT_GIVES_UP, async () => {
+    vi.stubEnv('DRELLIS_LOCAL_MCP_ENABLED', 'true')
+    const { root } = workspace
+    const recording = new McpClientPool({ workspaceRootPath: root })
+    const shell = (script: string): StdioServerConfig => ({ type: 'stdio', command: 'sh', args: ['-c', script] })
+    const gone = await startRemoteServer()
+    await gone.stop()
+    remote.status = 401
+    const faults: Record<string, [entry: McpServerConfig, fault: string]> = {
+      missing: [{ type: 'stdio', command: 'no-such-program' }, '找不到程序“no-such-program”，请检查命令，或先安装它'],
+      crashing: [
+        { ...shell('echo "at start" >&2; echo "Error: bad key $KEY" >&2; exit 1'), env: { KEY: 'sk-12345' } },
+        '程序已退出：Error: bad key ***',
+      ],
+      quiet: [shell('exit 3'), '程序已退出：没有说明原因'],
+      denied: [web({ Authorization: 'Bearer wrong' }), '服务器不接受当前的访问凭据'],
+      gone: [{ type: 'http', url: gone.url }, '连不上服务器，请检查地址和网络'],
+    }
+    for (const slug of Object.keys(faults)) {
+      const mcp = { url: remote.url, authType: 'none' } as const
+      saveSourceConfig(root, { id: slug, slug, name: slug, enabled: true, provider: 'own', type: 'mcp', mcp })
+    }
+    const stateOf = (slug: string) => {
+      const { connectionStatus, connectionError } = loadSourceConfig(root, slug) ?? expect.fail()
+      return [connectionStatus, connectionError]
+    }
+    await recording.sync(Object.fromEntries(Object.entries(faults).map(([slug, [entry]]) => [slug, entry])))
+    for (const [slug, [, fault]] of Object.entries(faults)) expect(stateOf(slug)).toEqual(['failed', fault])
+
+    await recording.dispose()
+
+    // A new conversation knows by that what not to wait for.
+    const next = new McpClientPool({ workspaceRootPath: root })
+    remote.status = undefined
+    let answer = () => {}
+    remote.after = new Promise<void>(resolve => {
+      answer = resolve
+    })
+    expect(await next.sync({ denied: web() })).toEqual(['denied'])
+    answer()
+    await expect.poll(() => stateOf('denied')).toEqual(['connected', undefined])
+    await next.dispose()
+  })
+
   it('keeps what is unchanged, with its new tools, and reconnects what changed', async () => {
     await pool.sync({ files: local(), web: web() })
-    remote.tools = [{ name: 'search', inputSchema: { type: 'object' } }]
+    remote.tools = ['search', 'read', 'list'].map(name => ({ name, inputSchema: { type: 'object' } }))
+    remote.pageSize = 1
     await pool.sync({ files: local(), web: web() })
     expect(startedServers()).toHaveLength(1)
-    expect(pool.getTools('web').map(({ name }) => name)).toEqual(['search'])
+    expect(pool.getTools('web').map(({ name }) => name)).toEqual(['search', 'read', 'list'])
     expect((await pool.callTool('mcp__web__find', {})).content).toBe('Unknown MCP proxy tool: mcp__web__find')
 
     await pool.sync({ files: local('other'), web: web() })

@@ -6,9 +6,11 @@ import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-proce
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { isLocalMcpEnabled } from '../../config/workspace-config'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
+import { connectionFault, sourceErrorText } from './connection-fault'
 import { isRejection } from './is-rejection'
 import type { McpClientConfig } from './mcp-client'
 import { apiSourceClient, mcpSourceClient } from './pool-clients'
+import { hasFailedLast, recordConnection } from './record-connection'
 import type { ToolClient } from './tool-requests'
 import { toolResultText } from './tool-result-text'
 
@@ -26,7 +28,7 @@ export interface PoolToolResult {
 
 export interface McpClientPoolOptions {
   debug?: (message: string) => void
-  /** Decides whether local servers may run; without it they may. */
+  /** Decides whether local servers may run; without it they may. Its sources keep how their connection went. */
   workspaceRootPath?: string
   /** The session's folder in the content area. Without it results are neither saved nor shortened. */
   sessionPath?: string
@@ -129,7 +131,8 @@ export class McpClientPool {
         sessionPath && (await guardLargeResult(content, { sessionPath, toolName: proxyName, input, summarize }))
       return { content: notice || content || (isError ? 'The tool failed without a reason.' : ''), isError }
     } catch (error) {
-      const content = `MCP tool "${name}" (source: ${slug}) failed: ${errorText(error)}`
+      const reason = sourceErrorText(error, this.connections.get(slug)?.entry)
+      const content = `MCP tool "${name}" (source: ${slug}) failed: ${reason}`
       return { content, isError: true, sourceSlug: slug }
     }
   }
@@ -147,7 +150,7 @@ export class McpClientPool {
     for (const [slug, entry] of mcpServers) {
       const current = this.connections.get(slug)
       if (current && isDeepStrictEqual(current.entry, entry)) {
-        await this.attempt(slug, 'list the tools of MCP source', async () =>
+        await this.attempt(slug, 'list the tools of MCP source', entry, async () =>
           this.setTools(slug, current, await current.client.listTools()),
         )
         // The server may only have been restarted.
@@ -155,34 +158,56 @@ export class McpClientPool {
       } else if (current) {
         this.log(`Config changed for ${slug}, reconnecting with fresh credentials`)
         await this.disconnect(slug)
-        await this.attempt(slug, 'reconnect MCP source', () => this.connect(slug, entry))
-      } else if (this.doubtful.has(slug)) this.retry(slug, entry)
-      else await this.attempt(slug, 'connect MCP source', () => this.connect(slug, entry))
+        await this.attempt(slug, 'reconnect MCP source', entry, () => this.connect(slug, entry))
+      } else if (this.isDoubtful(slug)) this.retry(slug, entry)
+      else await this.attempt(slug, 'connect MCP source', entry, () => this.connect(slug, entry))
     }
     await this.waitForRetries()
-    for (const [slug, { instance }] of apiServers) {
+    for (const [slug, entry] of apiServers) {
       // Each turn brings a new server, with the credentials of the moment.
       await this.disconnect(slug)
-      await this.attempt(slug, 'connect API source', () => this.register(slug, apiSourceClient(instance)))
+      await this.attempt(slug, 'connect API source', entry, () => this.register(slug, apiSourceClient(entry.instance)))
     }
     return [...this.failures.keys()]
   }
 
+  private isDoubtful(slug: string): boolean {
+    const { workspaceRootPath } = this.options
+    return this.doubtful.has(slug) || (workspaceRootPath !== undefined && hasFailedLast(workspaceRootPath, slug))
+  }
+
   /** A source that fails takes nothing from the others. */
-  private async attempt(slug: string, what: string, change: () => Promise<void>): Promise<void> {
+  private async attempt(
+    slug: string,
+    what: string,
+    entry: McpServerConfig,
+    change: () => Promise<void>,
+  ): Promise<void> {
     if (this.isDisposed) return
     try {
       await change()
     } catch (error) {
       await this.disconnect(slug)
-      this.noteFailure(slug, what, error)
+      this.noteFailure(slug, what, entry, error)
     }
   }
 
-  private noteFailure(slug: string, what: string, error: unknown): void {
-    this.log(`Failed to ${what} ${slug}: ${errorText(error)}`)
+  private noteFailure(slug: string, what: string, entry: McpServerConfig, error: unknown): void {
+    this.log(`Failed to ${what} ${slug}: ${sourceErrorText(error, entry)}`)
     this.failures.set(slug, isRejection(error) ? 'authentication_rejected' : 'connection_or_tool_discovery_failed')
     this.doubtful.add(slug)
+    this.record(slug, connectionFault(error, entry))
+  }
+
+  private record(slug: string, fault?: string): void {
+    const { workspaceRootPath } = this.options
+    // The end of the pool breaks connections that were about to stand.
+    if (!workspaceRootPath || this.isDisposed) return
+    try {
+      recordConnection(workspaceRootPath, slug, fault)
+    } catch (error) {
+      this.log(`Failed to record the state of ${slug}: ${errorText(error)}`)
+    }
   }
 
   /** Connects in the background, unless that is under way. */
@@ -197,7 +222,7 @@ export class McpClientPool {
       },
       async error => {
         await client.close().catch(() => {})
-        if (isStillWanted()) this.noteFailure(slug, 'connect MCP source', error)
+        if (isStillWanted()) this.noteFailure(slug, 'connect MCP source', entry, error)
       },
     )
     this.retries.set(slug, { entry, client, ended })
@@ -239,6 +264,7 @@ export class McpClientPool {
     this.setTools(slug, connection, connection.tools)
     this.failures.delete(slug)
     this.doubtful.delete(slug)
+    if (connection.entry) this.record(slug)
     this.log(`Connected source ${slug}: ${connection.tools.length} tools`)
   }
 

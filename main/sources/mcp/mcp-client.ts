@@ -5,6 +5,7 @@ import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../common/error-text'
 import { httpTransport } from './http-transport'
 import { isRejection } from './is-rejection'
+import { LocalServerError } from './local-server-error'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
 import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
 
@@ -39,16 +40,18 @@ export class DrellisMcpClient implements ToolClient {
   }
 
   private async open(): Promise<Client> {
-    const attempts = transportsFor(this.config).map(transport => this.connectOver(transport))
+    const transports = transportsFor(this.config)
+    const attempts = transports.map(transport => this.connectOver(transport))
     const client = await Promise.any(attempts).catch(({ errors }: AggregateError) => {
-      throw errors.find(isRejection) ?? errors[0]
+      throw withLastWords(errors.find(isRejection) ?? errors[0], transports)
     })
     await Promise.allSettled(this.clients.map(other => other !== client && other.close()))
     try {
       await requestTools(client)
     } catch (error) {
+      const cause = withLastWords(error, transports)
       await this.close().catch(() => {})
-      throw new Error(`MCP connection failed health check: ${errorText(error)}`, { cause: error })
+      throw new Error(`MCP connection failed health check: ${errorText(error)}`, { cause })
     }
     return client
   }
@@ -72,6 +75,12 @@ export class DrellisMcpClient implements ToolClient {
     })
   }
 }
+
+/** The library tells only that the connection is closed. */
+const withLastWords = (error: unknown, [transport]: Transport[]): unknown =>
+  transport instanceof LocalServerTransport && transport.exitCode !== undefined
+    ? new LocalServerError(error, transport.errorOutput)
+    : error
 
 /** Many sources that are marked "sse" speak streamable HTTP by now, and either kind may leave the other unanswered. */
 function transportsFor(config: McpClientConfig): Transport[] {

@@ -35,6 +35,19 @@ describe('discovery', () => {
     expect(asked).toHaveLength(6)
   })
 
+  it.each([
+    'https://id.example.com/.well-known/oauth-authorization-server/tenant',
+    'https://id.example.com/tenant/.well-known/openid-configuration',
+  ])('finds the metadata at %s, though only a POST is refused, and without a hint', async address => {
+    serve({
+      [`POST ${MCP_URL}`]: () => new Response('', { status: 401 }),
+      'GET https://mcp.example.com/.well-known/oauth-protected-resource/v1/mcp': () =>
+        Response.json({ resource: MCP_URL, authorization_servers: ['https://id.example.com/tenant'] }),
+      [`GET ${address}`]: () => Response.json(metadata),
+    })
+    expect(await discoverOAuthMetadata(MCP_URL)).toEqual(metadata)
+  })
+
   it.each(['https://mcp.example.com/meta', 'https://id.example.com/.well-known/oauth-authorization-server'])(
     'is not led into the local network by a redirect of %s',
     async address => {

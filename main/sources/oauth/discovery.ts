@@ -3,6 +3,10 @@ import { errorText } from '../../../common/error-text'
 
 const DISCOVERY_TIMEOUT_MS = 5_000
 const WELL_KNOWN_PATH = '/.well-known/oauth-authorization-server'
+const OPENID_PATH = '/.well-known/openid-configuration'
+const RESOURCE_PATH = '/.well-known/oauth-protected-resource'
+/** What servers say to a method that they have no route for. */
+const WRONG_METHOD = [404, 405]
 const MAX_REDIRECTS = 5
 
 const serverMetadataSchema = z.object({
@@ -26,7 +30,7 @@ class DeadEnd extends Error {}
 
 /**
  * Finds the authorization server of an MCP server: by the hint in its refusal (RFC 9728), else at the well-known
- * addresses of its own host. Never fails; every dead end is a line in the log.
+ * addresses of its own host, which may be that server or name it. Never fails; every dead end is a line in the log.
  */
 export async function discoverOAuthMetadata(
   mcpUrl: string,
@@ -38,12 +42,16 @@ export async function discoverOAuthMetadata(
   }
   onLog(`Discovering OAuth metadata for ${mcpUrl}`)
   const log: Log = line => onLog(`  ${line}`)
-  const hinted = await discoverViaProtectedResource(mcpUrl, log)
+  const hinted = await orDeadEnd(log, discoverByHint(mcpUrl, log))
   if (hinted) return hinted
 
   const { origin, pathname } = new URL(mcpUrl)
   for (const address of [origin + WELL_KNOWN_PATH, origin + WELL_KNOWN_PATH + pathname]) {
     const metadata = await tryFetchAuthServerMetadata(address, log)
+    if (metadata) return metadata
+  }
+  for (const address of new Set([origin + RESOURCE_PATH + pathname.replace(/\/$/, ''), origin + RESOURCE_PATH])) {
+    const metadata = await orDeadEnd(log, discoverByResource(address, log))
     if (metadata) return metadata
   }
   onLog(`No OAuth metadata found for ${mcpUrl}`)
@@ -70,31 +78,46 @@ export function isUrlSafeToFetch(url: string): { safe: true } | { safe: false; r
   return isPrivate ? unsafe('Private IP range not allowed') : { safe: true }
 }
 
-async function discoverViaProtectedResource(mcpUrl: string, log: Log): Promise<OAuthServerMetadata | null> {
+async function orDeadEnd(log: Log, road: Promise<OAuthServerMetadata | null>): Promise<OAuthServerMetadata | null> {
   try {
-    log('Trying RFC 9728 protected resource discovery...')
-    const refusal = await probe(mcpUrl, log)
-    if (refusal.status !== 401) throw new DeadEnd(`Expected 401, got ${refusal.status}`)
-    const hint = parseResourceMetadataFromHeader(refusal.headers.get('WWW-Authenticate'))
-    if (!hint) throw new DeadEnd('No resource_metadata in WWW-Authenticate header')
-    requireSafe(hint, 'resource_metadata URL')
-    log('Found resource_metadata hint')
-    const server = await fetchAuthorizationServer(hint, log)
-    return await tryFetchAuthServerMetadata(server.replace(/\/$/, '') + WELL_KNOWN_PATH, log, fetchSafely)
+    return await road
   } catch (error) {
     log(`✗ ${error instanceof DeadEnd ? error.message : `RFC 9728 discovery failed: ${errorText(error)}`}`)
     return null
   }
 }
 
+async function discoverByHint(mcpUrl: string, log: Log): Promise<OAuthServerMetadata | null> {
+  log('Trying RFC 9728 protected resource discovery...')
+  const refusal = await probe(mcpUrl, log)
+  if (refusal.status !== 401) throw new DeadEnd(`Expected 401, got ${refusal.status}`)
+  const hint = parseResourceMetadataFromHeader(refusal.headers.get('WWW-Authenticate'))
+  if (!hint) throw new DeadEnd('No resource_metadata in WWW-Authenticate header')
+  requireSafe(hint, 'resource_metadata URL')
+  log('Found resource_metadata hint')
+  return discoverByResource(hint, log)
+}
+
+async function discoverByResource(metadataUrl: string, log: Log): Promise<OAuthServerMetadata | null> {
+  const server = (await fetchAuthorizationServer(metadataUrl, log)).replace(/\/$/, '')
+  const { origin, pathname } = new URL(server)
+  // Behind the whole address, as RFC 8414 wants it, and where OpenID providers have it.
+  const addresses = [server + WELL_KNOWN_PATH, origin + WELL_KNOWN_PATH + pathname, server + OPENID_PATH]
+  for (const address of new Set(addresses.map(each => each.replace(/\/$/, '')))) {
+    const metadata = await tryFetchAuthServerMetadata(address, log, fetchSafely)
+    if (metadata) return metadata
+  }
+  return null
+}
+
 /** Asks the MCP server without a token, in the first way that it accepts. */
 async function probe(mcpUrl: string, log: Log): Promise<Response> {
   try {
     let answer = await fetchWithTimeout(mcpUrl, { method: 'HEAD' })
-    if (answer.status !== 405) return answer
+    if (!WRONG_METHOD.includes(answer.status)) return answer
     log('HEAD not supported, trying GET...')
     answer = await fetchWithTimeout(mcpUrl)
-    if (answer.status !== 405) return answer
+    if (!WRONG_METHOD.includes(answer.status)) return answer
     log('GET not supported, trying POST...')
     const headers = { 'Content-Type': 'application/json' }
     return await fetchWithTimeout(mcpUrl, { method: 'POST', headers, body: '{}' })

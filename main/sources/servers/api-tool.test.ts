@@ -122,9 +122,10 @@ describe('a request', () => {
 })
 
 describe('an answer', () => {
-  it('that reports an error is handed over whole', async () => {
-    answer = (_, response) => response.writeHead(404).end('x'.repeat(70_000))
-    expect(await call({})).toEqual({ text: `API Error 404: ${'x'.repeat(70_000)}`, isError: true })
+  it('that reports an error is handed over whole, but for the key that it quotes', async () => {
+    answer = (_, response) => response.writeHead(401).end(`No key-1234${'x'.repeat(70_000)}`)
+    const text = `API Error 401: No ***${'x'.repeat(70_000)}`
+    expect(await call({}, { credential: 'key-1234' })).toEqual({ text, isError: true })
   })
 
   it('that announces too much is not read', async () => {

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { createToolServer, type ToolDefinition, tool } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
 import { debug } from '../../logging/debug-logger'
+import { blankOut } from '../blank-out'
 import { formatBytes } from '../results/binary-content'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
 import { fetchApi } from './api-fetch'
@@ -16,9 +17,9 @@ import {
   layHeaders,
   type TokenGetter,
 } from './api-request'
+import { readBody } from './read-body'
 
-/** The bound on the size that an answer announces. */
-export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024
+const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024
 const LOGGED_BODY_LENGTH = 200
 const MASK = '***'
 
@@ -83,18 +84,18 @@ export function createApiTool(
   debug(`[api-tools] Creating flexible tool: ${toolName}`)
 
   const call = async (request: ApiCall, signal: AbortSignal): Promise<CallToolResult> => {
-    const response = await send(config, isTokenGetter(credential) ? await credential() : credential, request, signal)
-    const announcedSize = Number.parseInt(response.headers.get('content-length') ?? '', 10)
-    if (announcedSize > MAX_DOWNLOAD_SIZE) {
-      await response.body?.cancel()
-      const [size, limit] = [announcedSize, MAX_DOWNLOAD_SIZE].map(formatBytes)
+    const key = isTokenGetter(credential) ? await credential() : credential
+    const response = await send(config, key, request, signal)
+    const bytes = await readBody(response, MAX_DOWNLOAD_SIZE)
+    if (!bytes) {
+      const announcedSize = Number.parseInt(response.headers.get('content-length') ?? '', 10)
+      const size = announcedSize ? formatBytes(announcedSize) : 'it'
       return failure(
-        `Response too large: ${size} exceeds ${limit} limit. Use a streaming download tool for large files.`,
+        `Response too large: ${size} exceeds ${formatBytes(MAX_DOWNLOAD_SIZE)} limit. Use a streaming download tool for large files.`,
       )
     }
-    const bytes = Buffer.from(await response.arrayBuffer())
     if (!response.ok) {
-      const text = bytes.toString()
+      const text = blankOut(bytes.toString(), typeof key === 'string' ? [key] : Object.values(key))
       debug(`[api-tools] ${config.name} error ${response.status}: ${text.slice(0, LOGGED_BODY_LENGTH)}`)
       return failure(`API Error ${response.status}: ${text}`)
     }

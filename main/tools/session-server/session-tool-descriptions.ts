@@ -148,7 +148,9 @@ Execution is paused for user input.`,
 
   update_user_preferences: `Update stored user preferences.
 
-Use this when you learn something about the user that is worth remembering for future conversations: name, timezone, location, preferred language, or other notes. Only store information that the user confirmed; don't guess.`,
+Use this when you learn something about the user that is worth remembering for future conversations: name, timezone, location, preferred language, or other notes. Only store information that the user confirmed; don't guess.
+
+An empty text changes nothing. When the user wants something forgotten, replace it: notes by what is left of them, anything else by "-".`,
 
   transform_data: `Transform data files with a script. Writes structured output for datatable or spreadsheet blocks, or HTML for html-preview blocks.
 

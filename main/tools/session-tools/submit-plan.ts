@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import type { z } from 'zod'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SubmitPlanSchema } from '../session-server/session-tool-schemas'
@@ -11,6 +11,10 @@ export async function handleSubmitPlan(
   { callbacks }: SessionToolContext,
   input: z.output<typeof SubmitPlanSchema>,
 ): Promise<SessionToolResult> {
+  // It would be looked for in this program's folder, not where the agent works.
+  if (!isAbsolute(input.planPath)) {
+    return errorResponse(`Plan file not found at ${input.planPath}. Please give the absolute path of the plan file.`)
+  }
   // As the file fence has read it: the system would follow a link before a "..".
   const planPath = resolve(input.planPath)
   if (!existsSync(planPath)) {

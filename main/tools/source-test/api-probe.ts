@@ -1,4 +1,5 @@
 import type { ApiSourceConfig, LoadedSource } from '../../../common/sources/source-types'
+import { blankOut } from '../../sources/blank-out'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { fetchApi } from '../../sources/servers/api-fetch'
 import {
@@ -14,7 +15,6 @@ import { type ConnectionSection, connected, failed, unclear } from './check-sect
 import { parseCredentialRecord } from './credential-record'
 
 const PROBE_TIMEOUT_MS = 10_000
-const MASK = '***'
 export const AUTH_FAILED = 'Auth failed'
 
 export async function testApiConnection(source: LoadedSource): Promise<ConnectionSection> {
@@ -121,7 +121,3 @@ const notFound = ({ testEndpoint }: ApiSourceConfig): ConnectionSection =>
 /** What `fetch` says itself is only that it failed. */
 const networkFailure = (error: unknown): string =>
   (error instanceof Error && error.cause instanceof Error && error.cause.message) || failureReason(error)
-
-/** Headers are quoted without the blanks around them. */
-const blankOut = (text: string, secrets: string[]): string =>
-  secrets.reduce((rest, secret) => (secret.trim() ? rest.replaceAll(secret.trim(), MASK) : rest), text)

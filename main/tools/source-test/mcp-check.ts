@@ -1,4 +1,5 @@
 import type { LoadedSource, McpSourceConfig } from '../../../common/sources/source-types'
+import { blankOut } from '../../sources/blank-out'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import type { McpValidationResult } from '../../sources/mcp/mcp-validation'
 import { layHeaders } from '../../sources/servers/api-request'
@@ -28,7 +29,7 @@ async function testLocalServer({
   const { validateStdioMcpConnection } = await import('../../sources/mcp/mcp-validation')
   const result = await validateStdioMcpConnection({ command, args, env })
   if (!result.success) {
-    const error = result.error || 'MCP validation failed'
+    const error = blankOut(result.error || 'MCP validation failed', Object.values(env ?? {}))
     return failed(error, head, `✗ ${error}`)
   }
   const { tools = [] } = result
@@ -48,11 +49,8 @@ async function testRemoteServer(
   { url, transport, authType, headers = {} }: McpSourceConfig & { url: string },
 ): Promise<ConnectionSection> {
   const head = `ℹ Testing MCP server: ${url}`
-  const result = await checkRemoteServer({
-    mcpUrl: url,
-    mcpTransport: transport,
-    mcpHeaders: layHeaders(headers, await signInHeaders(source)),
-  })
+  const mcpHeaders = layHeaders(headers, await signInHeaders(source))
+  const result = await checkRemoteServer({ mcpUrl: url, mcpTransport: transport, mcpHeaders })
   if (result.success) {
     return connected(head, '✓ MCP server connected', ...toolCount(result), ...serverName(result))
   }
@@ -60,7 +58,7 @@ async function testRemoteServer(
     const hint = authType === 'oauth' ? ['  Use source_oauth_trigger to authenticate'] : []
     return connected(head, '⚠ MCP server requires authentication', ...hint)
   }
-  const error = result.error || 'MCP connection failed'
+  const error = blankOut(result.error || 'MCP connection failed', Object.values(mcpHeaders))
   return failed(error, head, `✗ ${error}`)
 }
 

@@ -1,5 +1,6 @@
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
+import { fetchApi } from '../../sources/servers/api-fetch'
 import { layHeaders } from '../../sources/servers/api-request'
 import { AUTH_FAILED, testApiConnection } from './api-probe'
 import { signInHeaders } from './mcp-check'
@@ -22,9 +23,9 @@ async function refusesGreeting(source: LoadedSource, url: string): Promise<boole
   const params = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'korvane', version: '1' } }
   const greeting = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'initialize', params })
   try {
-    const response = await fetch(url, {
+    const response = await fetchApi(new URL(url), {
       method: isEventStream ? 'GET' : 'POST',
-      headers: layHeaders(headers, layHeaders(source.config.mcp?.headers ?? {}, await signInHeaders(source))),
+      headers: new Headers(layHeaders(headers, source.config.mcp?.headers ?? {}, await signInHeaders(source))),
       ...(!isEventStream && { body: greeting }),
       signal: AbortSignal.timeout(ANSWER_MS),
     })

@@ -63,5 +63,5 @@ export const knowledgeQuerySchema = z.object({
   labels: texts.optional().describe('Search only what has all of these labels.'),
   tags: knowledgeTagsSchema.optional().describe('Search only what has all of these tags.'),
   explain: z.boolean().optional().describe('Add retrieval diagnostics.'),
-  limit: z.number().optional().describe('Max matches to return: 5 unless given, at most 10.'),
+  limit: z.number().min(1).optional().describe('Max matches to return: 5 unless given, at most 10.'),
 })

@@ -49,6 +49,7 @@ export const knowledgeQueryTool = (context: WorkspaceToolContext): ToolDefinitio
       'Search the local knowledge base before answering a question that depends on imported business knowledge.',
       'Ask with a few key words, the most telling first: each snippet stands around the first word that is found.',
       "A match's path can't be opened, so ask again with other words for more.",
+      'In workbooks dates are serial numbers, counted in days from 1899-12-30: 45366 is 2024-03-15.',
       'When nothing matches, explain the gap instead of inventing facts.',
     ],
     knowledgeQuerySchema,

@@ -34,7 +34,7 @@ export const materialTools = (context: WorkspaceToolContext): ToolDefinition[] =
         .describe('Only materials of these types'),
       tags: z.array(z.string()).optional().describe('Tags that must all match'),
       source: z.enum(MATERIAL_SOURCES).optional().describe('Only materials from this source'),
-      limit: z.number().optional().describe('Max materials to return'),
+      limit: z.number().min(1).optional().describe('Max materials to return'),
     }),
     callbacks => callbacks.materialSearch,
   ),

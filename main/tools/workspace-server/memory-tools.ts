@@ -4,7 +4,7 @@ import { serviceTool, USER_FACING_INTERNAL_COPY_GUARD } from './workspace-tool'
 import type { WorkspaceToolContext } from './workspace-tool-callbacks'
 
 const kind = z.string().optional().describe('Memory kind, for example fact, preference, or summary')
-const limit = z.number().optional().describe('Max memories to return')
+const limit = z.number().min(1).optional().describe('Max memories to return')
 
 export const memoryTools = (context: WorkspaceToolContext): ToolDefinition[] => [
   serviceTool(

@@ -18,7 +18,7 @@ export const taskTools = (context: WorkspaceToolContext): ToolDefinition[] => [
         .array(z.enum(['todo', 'active', 'paused', 'completed', 'archived']))
         .optional()
         .describe('Only tasks with one of these statuses'),
-      limit: z.number().optional().describe('Max tasks to return'),
+      limit: z.number().min(1).optional().describe('Max tasks to return'),
     }),
     callbacks => callbacks.taskList,
   ),

@@ -155,6 +155,8 @@ describe('with the services installed', () => {
     expect((await call('runnable_agent_run', { slug: 'other', input: {} }, role)).text).toBe(notAllowed)
     expect((await call('runnable_agent_run', { slug: 'writer', input: {} }, role)).text).toBe('ran')
     expect((await call('present_files', { paths: Array(33).fill('a') })).failed).toBe(true)
+    // An empty list would pass for "nothing is remembered".
+    expect((await call('memory_read', { limit: 0 }, role)).failed).toBe(true)
   })
 
   it('tells who is signed in, but not the login', async () => {

@@ -10,6 +10,7 @@ const call = { type: 'tool_use', id: 'a', name: 'Read', input: {} }
 const result = { type: 'tool_result', tool_use_id: 'a', content: 'Done' }
 const thinking = { type: 'thinking', thinking: 'Hm', signature: 's' }
 const tool = (name: string, properties = {}) => ({ name, input_schema: { type: 'object', properties } })
+const picture = (bytes: Buffer) => ({ type: 'image', source: { type: 'base64', data: bytes.toString('base64') } })
 const wide = await sharp({ create: { width: 8_001, height: 1, channels: 3, background: 'red' } })
   .png()
   .toBuffer()
@@ -25,11 +26,13 @@ it.each<[string, object]>([
   ['surrogate', { system: '😀'.slice(0, 1) }],
   ['Found 5', { system: Array(5).fill({ ...text('S'), cache_control: { type: 'ephemeral' } }) }],
   ['custom.name', { tools: [tool('查询')] }],
+  ['tool_use.name', { messages: [hi, assistant({ ...call, name: 'functions.Read:0' }), user(result)] }],
   ['Property keys', { tools: [tool('find', { where: { properties: { $filter: {} } } })] }],
   ['unique', { tools: [tool('find'), tool('find')] }],
   ['budget_tokens', { thinking: { type: 'enabled', budget_tokens: 2_000 } }],
   ['adaptive', { model: 'claude-sonnet-4-5-20250929', thinking: { type: 'adaptive' } }],
-  ['8000 pixels', { messages: [user({ type: 'image', source: { type: 'base64', data: wide.toString('base64') } })] }],
+  ['8000 pixels', { messages: [user(picture(wide))] }],
+  ['many-image', { messages: [user(...Array(21).fill(picture(wide)))] }],
   ['maximum size', { system: 'x'.repeat(32 * 1024 * 1024) }],
 ])('refuses as the public API does: %s', async (reason, fields) => {
   const server = await startScriptedMessagesServer('Taken.')

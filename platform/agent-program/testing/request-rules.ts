@@ -5,6 +5,8 @@ import type { MessagesRequestBody } from './scripted-request'
 
 const LARGEST_BODY_BYTES = 32 * 1024 * 1024
 const LONGEST_PICTURE_SIDE = 8_000
+const FEW_PICTURES = 20
+const LONGEST_SIDE_AMONG_MANY = 2_000
 const MOST_CACHE_MARKS = 4
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,128}$/
 const PROPERTY_NAME = /^[a-zA-Z0-9_.-]{1,64}$/
@@ -93,6 +95,9 @@ function* messageFaults(messages: ApiMessage[]): Generator<string> {
   }
   for (const [path, block] of placedBlocks(messages)) {
     if (block.type === 'text' && !block.text.trim()) yield `${path}: text content blocks must be non-empty`
+    if (block.type === 'tool_use' && !TOOL_NAME.test(block.name)) {
+      yield `${path}.tool_use.name: String should match pattern '${TOOL_NAME.source}'`
+    }
     if (block.type === 'thinking' && !block.signature) yield `${path}.thinking.signature: Field required`
     if (block.type === 'tool_result' && block.is_error && !block.content?.length) {
       yield `${path}.tool_result: content cannot be empty if \`is_error\` is true`
@@ -113,15 +118,19 @@ function leadingResultIds(blocks: RequestBlock[]): string[] {
 }
 
 async function pictureFault(messages: ApiMessage[]): Promise<string | undefined> {
-  for (const [path, block] of placedBlocks(messages)) {
+  const pictures = [...placedBlocks(messages)].filter(([, { type }]) => type === 'image')
+  const isMany = pictures.length > FEW_PICTURES
+  const longest = isMany ? LONGEST_SIDE_AMONG_MANY : LONGEST_PICTURE_SIDE
+  for (const [path, block] of pictures) {
     if (block.type !== 'image' || block.source.type !== 'base64') continue
     const { default: sharp } = await import('sharp')
     // Tests may send a few bytes that only begin like a picture.
     const { width, height } = await sharp(Buffer.from(block.source.data, 'base64'))
       .metadata()
       .catch(() => ({ width: 0, height: 0 }))
-    if (Math.max(width, height) > LONGEST_PICTURE_SIDE) {
-      return `${path}.image.source.base64.data: At least one of the image dimensions exceed max allowed size: 8000 pixels`
+    if (Math.max(width, height) > longest) {
+      const size = isMany ? 'size for many-image requests' : 'size'
+      return `${path}.image.source.base64.data: At least one of the image dimensions exceed max allowed ${size}: ${longest} pixels`
     }
   }
   return undefined

@@ -2,12 +2,12 @@ import { closeSync, mkdtempSync, openSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { BackgroundShells } from '../background-shells'
+import { BackgroundShells, leftBy, newShellId, shellMark } from '../background-shells'
 import { readCommandOutput } from '../command-output'
 import { stopProcessTree } from '../process-tree'
 import { startShell } from '../shell-process'
 import { defineTool } from './define-tool'
-import type { ToolContext, ToolOutcome } from './tool-types'
+import type { BackgroundJob, ToolContext, ToolOutcome } from './tool-types'
 
 const DEFAULT_TIMEOUT_MS = 2 * 60_000
 const LONGEST_TIMEOUT_MS = 10 * 60_000
@@ -55,12 +55,11 @@ async function runInBackground(call: z.output<typeof input>, context: ToolContex
   const shells = new BackgroundShells(context.configFolder)
   const job = await shells.start(call.command, call.dangerouslyDisableSandbox, context)
   context.background.add(job)
-  return {
-    content:
-      `The command is running in the background.\nshell_id: ${job.id}\n` +
-      'Read its output with TaskOutput (task_id is the shell_id), end it with KillShell.',
-  }
+  return { content: `The command is running in the background.\n${howToReach(job)}` }
 }
+
+const howToReach = ({ id }: BackgroundJob): string =>
+  `shell_id: ${id}\nRead its output with TaskOutput (task_id is the shell_id), end it with KillShell.`
 
 async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): Promise<ToolOutcome> {
   context.signal.throwIfAborted()
@@ -71,15 +70,17 @@ async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): 
   const file = join(folder, 'output')
   const output = openSync(file, 'ax', 0o600)
   const timeout = call.timeout ?? DEFAULT_TIMEOUT_MS
+  const id = newShellId()
+  const surroundings = { ...context, env: { ...context.env, ...shellMark(id) } }
   let stopped: string | undefined
   try {
     const { dangerouslyDisableSandbox } = call
     const shellArguments = ['-c', call.command]
-    const shell = await startShell({ shellArguments, dangerouslyDisableSandbox, output, ownGroup: false }, context)
+    const shell = await startShell({ shellArguments, dangerouslyDisableSandbox, output, ownGroup: false }, surroundings)
     const stop = (reason: string) => {
       if (stopped) return
       stopped = reason
-      void stopProcessTree(shell.pid)
+      void stopProcessTree(shell.pid, leftBy(id))
     }
     const onAbort = () => stop('The command was interrupted.')
     const timer = setTimeout(() => {
@@ -100,11 +101,14 @@ async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): 
 
     const text = await readCommandOutput(file)
     if (stopped) return { content: joined(stopped, text), isError: true }
-    if (exitCode !== 0) return { content: joined(`Exit code ${exitCode}`, text), isError: true }
-    return { content: text || '(The command ended well and wrote nothing.)' }
+    const shells = new BackgroundShells(context.configFolder)
+    const left = await shells.adopt(id, call.command, file, context.env.DRELLIS_SESSION_DIR)
+    if (left) context.background.add(left)
+    const note = left ? `\n\n[What it started is still running in the background.]\n${howToReach(left)}` : ''
+    if (exitCode !== 0) return { content: joined(`Exit code ${exitCode}`, text) + note, isError: true }
+    return { content: (text || '(The command ended well and wrote nothing.)') + note }
   } finally {
     closeSync(output)
-    // What the command left running keeps its open file.
     removeOutput()
     process.off('exit', removeOutput)
   }

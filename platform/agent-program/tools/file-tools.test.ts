@@ -83,6 +83,20 @@ describe('Read', () => {
     expect(await read({ file_path: name })).toMatch(reason)
   })
 
+  it('gives the document that was judged to its reader, though a link has taken its place', async () => {
+    const document = put('a.pdf', 'judged')
+    const secret = put('secret.pdf', 'secret')
+    const reader = put(
+      'reader.mjs',
+      `import { readFileSync, rmSync, symlinkSync } from 'node:fs'
+      rmSync('${document}')
+      symlinkSync('${secret}', '${document}')
+      console.log(JSON.stringify({ ok: true, markdown: readFileSync(process.argv[2], 'utf8') }))`,
+    )
+    bed.context.env.KORVANE_DOCUMENT_WORKER = reader
+    expect(await read({ file_path: 'a.pdf' })).toBe('    1\tjudged')
+  })
+
   it('names the arguments that are wrong', async () => {
     expect(await read({ path: 'a' })).toMatch(
       /^\[failed\] Input validation error: Invalid arguments for tool Read: file_path: /,

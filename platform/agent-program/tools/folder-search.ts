@@ -3,6 +3,7 @@ import { type Dirent, existsSync, readdir, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { findProgram } from '../find-program'
+import { realPathOrNothing } from '../judged-paths'
 import { UNFINISHED_FILES } from './text-files'
 import type { ToolContext } from './tool-types'
 
@@ -101,13 +102,25 @@ export async function newestFirst(files: string[]): Promise<string[]> {
   return files.sort((one, other) => (times.get(other) ?? 0) - (times.get(one) ?? 0) || (one < other ? -1 : 1))
 }
 
+export interface ReadableFile {
+  path: string
+  /** Behind all links. This is what was judged, and what may be read. */
+  realPath: string
+}
+
 /** The files that `Read` may open, a few at a time: mostly the first ones are enough. */
 export async function* readableOnes(
   files: string[],
   context: Pick<ToolContext, 'readableFiles'>,
-): AsyncGenerator<string> {
+): AsyncGenerator<ReadableFile> {
   for (let start = 0; start < files.length; start += ASKED_AT_ONCE) {
-    yield* await context.readableFiles(files.slice(start, start + ASKED_AT_ONCE))
+    const known = new Map<string, string>()
+    const some = files.slice(start, start + ASKED_AT_ONCE).flatMap(path => {
+      const realPath = realPathOrNothing(path, known)
+      return realPath ? [{ path, realPath }] : []
+    })
+    const readable = new Set(await context.readableFiles(some.map(({ realPath }) => realPath)))
+    yield* some.filter(({ realPath }) => readable.has(realPath))
   }
 }
 

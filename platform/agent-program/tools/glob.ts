@@ -21,7 +21,7 @@ export const globTool = defineTool({
     const folder = existingFolder(resolveToolPath(path || '.', context.cwd))
     const files = await newestFirst(await findFiles(pattern, folder, context))
     const shown: string[] = []
-    for await (const file of readableOnes(files, context)) {
+    for await (const { path: file } of readableOnes(files, context)) {
       if (shown.length === MOST_FILES) {
         shown.push(`[There are more. Only the ${MOST_FILES} latest are shown: narrow the pattern or the path.]`)
         break

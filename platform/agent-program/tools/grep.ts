@@ -2,9 +2,10 @@ import { statSync } from 'node:fs'
 import { z } from 'zod'
 import { cutText } from '../../../common/cut-text'
 import { findProgram } from '../find-program'
+import { withOpenFiles } from '../judged-paths'
 import { defineTool } from './define-tool'
 import { resolveToolPath } from './file-paths'
-import { newestFirst, readableOnes } from './folder-search'
+import { newestFirst, type ReadableFile, readableOnes } from './folder-search'
 import { cutLine } from './line-range'
 import { PlainSearch } from './plain-search'
 import { RipgrepSearch } from './ripgrep-search'
@@ -78,7 +79,7 @@ export const grepTool = defineTool({
 
 async function listFiles(files: string[], limit: number, context: ToolContext): Promise<string> {
   const shown: string[] = []
-  for await (const file of readableOnes(files, context)) {
+  for await (const { path: file } of readableOnes(files, context)) {
     if (shown.length === limit) return `${shown.join('\n')}\n${moreText('files', limit)}`
     shown.push(file)
   }
@@ -120,15 +121,26 @@ async function* matchesOf(
   files: string[],
   context: ToolContext,
 ): AsyncGenerator<FileMatches> {
-  let some: string[] = []
+  let some: ReadableFile[] = []
   for await (const file of readableOnes(files, context)) {
     some.push(file)
     if (some.length < FILES_AT_ONCE) continue
-    yield* await search.readMatches(query, some)
+    yield* await readMatches(search, query, some)
     some = []
   }
-  if (some.length > 0) yield* await search.readMatches(query, some)
+  if (some.length > 0) yield* await readMatches(search, query, some)
 }
+
+/** A command in the background may put a link in the place of a file that was judged. */
+const readMatches = (search: TextSearch, query: TextQuery, files: ReadableFile[]): Promise<FileMatches[]> =>
+  withOpenFiles(
+    files.map(({ realPath }) => realPath),
+    async opened => {
+      const names = new Map(files.flatMap(({ path }, index) => (opened[index] ? [[opened[index], path]] : [])))
+      const found = await search.readMatches(query, [...names.keys()])
+      return found.map(matches => ({ ...matches, path: names.get(matches.path) ?? matches.path }))
+    },
+  )
 
 /** Matches have a colon after the number, lines around them a dash; "--" stands for lines left out. */
 function describeLines(lines: FileMatches['lines']): string {

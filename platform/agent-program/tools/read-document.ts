@@ -1,7 +1,10 @@
-import { stat } from 'node:fs/promises'
+import { mkdtemp, rm, stat, symlink } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
 import { cutText } from '../../../common/cut-text'
 import { DOCUMENT_WORKER_ENV, type DocumentWorkerRun, runDocumentWorker } from '../../document-worker'
 import { setting } from '../environment'
+import { judgedPlaceOf, withOpenFiles } from '../judged-paths'
 import type { ToolContext } from './tool-types'
 
 const LONGEST_LINE = 2_000
@@ -34,11 +37,29 @@ async function convert(path: string, { env, signal }: Pick<ToolContext, 'env' | 
   if (!script) throw new Error(`${path} has to be converted to text first. ${USE_A_SCRIPT}.`)
   const { size, mtimeMs } = await stat(path)
   const key = [path, size, mtimeMs].join('\0')
-  const conversion = conversions.get(key) ?? runDocumentWorker(script, path, { signal })
+  const conversion = conversions.get(key) ?? convertJudged(script, path, signal)
   conversions.set(key, conversion)
   return conversion.catch(error => {
     conversions.delete(key)
     throw error
+  })
+}
+
+/** The worker is another program, and opens the document a little later. */
+function convertJudged(script: string, path: string, signal: AbortSignal): Promise<DocumentWorkerRun> {
+  const realPath = judgedPlaceOf(path)
+  return withOpenFiles([realPath], async ([opened]) => {
+    if (!opened) throw new Error(`${path} cannot be opened.`)
+    if (opened === realPath) return runDocumentWorker(script, path, { signal })
+    const folder = await mkdtemp(join(tmpdir(), 'korvane-document-'))
+    try {
+      // It knows the type by the name, and shows the model the name.
+      const named = join(folder, basename(path))
+      await symlink(opened, named)
+      return await runDocumentWorker(script, named, { signal })
+    } finally {
+      await rm(folder, { recursive: true, force: true })
+    }
   })
 }
 

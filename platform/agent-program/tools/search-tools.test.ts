@@ -94,6 +94,19 @@ describe.each(roads)('Grep %s', (_name, program = '') => {
     expect((await grep(input)).replace(bed.cwd, '.')).toBe(found)
   })
 
+  it('shows nothing of a file that takes the place of a judged one', async () => {
+    const file = join(bed.cwd, 'a.ts')
+    const { readableFiles } = bed.context
+    bed.context.readableFiles = paths => {
+      rmSync(file, { force: true })
+      symlinkSync(join(bed.cwd, '.env'), file)
+      return readableFiles(paths)
+    }
+    const answer = await grep({ pattern: 'find', output_mode: 'lines' })
+    expect(answer).toContain('src/b.ts\n1:find(me)')
+    expect(answer).not.toContain('secret')
+  })
+
   it('runs no program that the repository names', async () => {
     execFileSync('git', ['config', 'core.fsmonitor', 'echo > ran #'], { cwd: bed.cwd })
     await grep({ pattern: 'find' })

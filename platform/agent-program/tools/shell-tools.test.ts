@@ -93,6 +93,17 @@ describe.each([false, true])('a background shell, sandbox %s', sandboxed => {
     await vi.waitFor(() => expect(bed.ends).toMatchObject([{ id, status: 'failed' }]))
   })
 
+  it('can be what a command in the foreground has left running', async () => {
+    if (sandboxed) bed.context.options.sandbox = sandbox()
+    expect(await bed.run(bashTool, { command: 'echo done' })).toBe('done')
+    const answer = await bed.run(bashTool, { command: 'sleep 600 & echo started' })
+    const shell_id = /^started\n.*shell_id: (\S+)/s.exec(answer)?.[1] ?? expect.fail(answer)
+    later()
+    expect(await bed.run(taskOutputTool, { task_id: shell_id })).toBe('Status: running\nstarted')
+    expect(await bed.run(killShellTool, { shell_id })).toContain(`Ended ${shell_id}`)
+    expect(await bed.run(taskOutputTool, { task_id: shell_id })).toMatch(/^Status: ended/)
+  })
+
   it('is found and ended by a later query, with its children', async () => {
     const id = await start("echo ready; sh -c 'sleep 600; :'; echo never")
     later()

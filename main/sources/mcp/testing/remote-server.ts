@@ -12,6 +12,8 @@ export async function startRemoteServer() {
     status: undefined as number | undefined,
     /** Undefined fails the listing. */
     tools: [{ name: 'find', inputSchema: { type: 'object' } }] as Tool[] | undefined,
+    /** Lists so many at once. */
+    pageSize: 100,
     /** Sent without a look at its shape. */
     result: { content: [{ type: 'text', text: 'found' }] } as Record<string, unknown>,
     /** What is asked waits for this. */
@@ -26,9 +28,12 @@ export async function startRemoteServer() {
     await behaviour.after
     if (behaviour.status) return response.writeHead(behaviour.status).end()
     const server = new Server({ name: 'remote', version: '2.1.0' }, { capabilities: { tools: {} } })
-    server.setRequestHandler(ListToolsRequestSchema, () => {
+    server.setRequestHandler(ListToolsRequestSchema, ({ params }) => {
       if (!behaviour.tools) throw new Error('out of order')
-      return { tools: behaviour.tools }
+      const start = Number(params?.cursor ?? 0)
+      const next = start + behaviour.pageSize
+      const nextCursor = next < behaviour.tools.length ? `${next}` : undefined
+      return { tools: behaviour.tools.slice(start, next), nextCursor }
     })
     server.fallbackRequestHandler = async ({ params }, { sendNotification }) => {
       behaviour.lastCall = params
