@@ -56,6 +56,24 @@ function swollenPdf(): Buffer {
   return pdfOf([Buffer.concat(stream)], '/Filter/FlateDecode')
 }
 
+/** Its text still unpacks to the right size, but is not the one that was packed. */
+function changedWord(): Buffer {
+  const archive = Buffer.from(word('<w:p><w:t>1200</w:t></w:p>'))
+  const checksumAt = archive.lastIndexOf('PK\x01\x02') + 16
+  archive.writeInt32LE(~archive.readInt32LE(checksumAt), checksumAt)
+  return archive
+}
+
+const COLUMNS = '<w:p><w:t>2022</w:t><w:tab/><w:t>100</w:t><w:br/><w:t>A</w:t><w:noBreakHyphen/><w:t>1</w:t></w:p>'
+/** As .NET writes it, with a Japanese text and its reading. */
+const prefixedWorkbook = () =>
+  zipOf({
+    'xl/workbook.xml': '<x:sheet name="a" r:id="1"/>',
+    'xl/_rels/workbook.xml.rels': '<Relationship Id="1" Target="/xl/worksheets/s.xml"/>',
+    'xl/sharedStrings.xml': '<x:si><x:t>東京</x:t><x:rPh><x:t>トウキョウ</x:t></x:rPh></x:si>',
+    'xl/worksheets/s.xml': '<x:row><x:c t="s"><x:v>0</x:v></x:c><x:c><x:v>7</x:v></x:c></x:row>',
+  })
+
 const TOO_LARGE = /^\[failed\] .* too large .* script/
 const DAMAGED = /^\[failed\] .* damaged or encrypted .* script/
 
@@ -67,6 +85,9 @@ it.each<[string, () => Uint8Array, RegExp]>([
   ['far-cell.xlsx', () => workbook('<row><c r="ZZZZZZZ1"><v>1</v></c></row>'), TOO_LARGE],
   ['far-blank.xlsx', () => workbook('<row><c><f>A2</f></c><c r="ZZZZZZZ1"/></row>'), /## a>b\n.*\n.*\t\| A2 \|\n/],
   ['rows.xlsx', () => workbook('<row><c><v>1</v></c></row>'.repeat(5_001)), TOO_LARGE],
+  ['columns.docx', () => word(COLUMNS), /\t2022 100 A-1$/],
+  ['prefixed.xlsx', prefixedWorkbook, /\t\| 東京 \| 7 \|\n/],
+  ['changed.docx', changedWord, DAMAGED],
   ['cut.pptx', () => readFileSync(made('slides.pptx')).subarray(0, 40_000), DAMAGED],
   ['cut.pdf', () => readFileSync(made('chromium.pdf')).subarray(0, 9_000), DAMAGED],
   ['scan.pdf', () => pdfOf(['0 0 9 9 re f']), /^\[failed\] .* holds no text/],

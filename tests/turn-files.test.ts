@@ -50,6 +50,13 @@ const picture = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: 'teal' } })
     .png()
     .toBuffer()
+/** With as many bytes as a camera gives. */
+const photo = () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
+  return sharp({ create: { width: 900, height: 700, channels: 3, background: 'teal', noise } })
+    .png()
+    .toBuffer()
+}
 
 chatJourney('the practice model reads what it is given, and again what it delivered', async (page, machine) => {
   const { partners, wkpCode, put, begin, send } = await openDesk(page, machine)
@@ -58,7 +65,7 @@ chatJourney('the practice model reads what it is given, and again what it delive
     '便条.txt': '明天开会',
     // "名称,数量" in GB18030.
     '库存.csv': Buffer.from('c3fbb3c62ccafdc1bf0a612c310a', 'hex'),
-    '照片.png': await picture(40, 30),
+    '照片.png': await photo(),
     '合同.pdf': made('no-fonts.pdf'),
     '报告.docx': made('python.docx'),
     '订单.xlsx': made('python.xlsx'),
@@ -134,7 +141,7 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
       const tools = [call('Read', { file_path }), call('Bash', { command: `cat ${file_path}` })]
       return { tools: [...tools, call('Write', { file_path, content: 'changed' })] }
     }, 'Read.')
-    await send(sessionId, 'Look', { 'notes.txt': 'first words', 'screen.png': await picture(750, 12_000) })
+    await send(sessionId, 'Look', { 'notes.txt': 'first words', 'screen.png': await picture(2_500, 1_000) })
     const [{ id: resourceId, inputPath = '' } = expect.fail('No file arrived.')] = copies
     expect(last().toolResults.map(({ is_error }) => is_error === true)).toEqual([false, false, true])
     expect(last().lastText).toMatch(/first words[\s\S]*first words/)
@@ -142,12 +149,15 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
     const sent = JSON.stringify(model.requests.map(({ body }) => body))
     expect(sent).not.toContain(originals)
     const image = Buffer.from(/"data":"([^"]+)"/.exec(sent)?.[1] ?? '', 'base64')
-    expect(await sharp(image).metadata()).toMatchObject({ format: 'jpeg', width: 128, height: 2048 })
+    expect(await sharp(image).metadata()).toMatchObject({ format: 'jpeg', width: 2000, height: 800 })
 
     model.reply('Again.')
     await send(sessionId, 'Once more')
     expect(existsSync(inputPath)).toBe(false)
     expect(readFileSync(resourcesIn(last())[0]?.inputPath ?? '', 'utf8')).toBe('first words')
+    // Both files still stand in the conversation, once.
+    expect(last().lastText).not.toContain('first words')
+    expect(JSON.stringify(last().body).match(/"type":"image"/g)).toHaveLength(1)
 
     const material = await partners.addMaterialFromPath(wkpCode, { sourcePath: put('prices.txt', 'nine yuan') })
     model.reply(

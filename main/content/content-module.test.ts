@@ -45,6 +45,12 @@ it('answers a repeated command with its first result, and refuses other content 
   expect(content.commit.getRevisionAssets('w1', worksetId, currentHead).size).toBe(2)
 })
 
+it.each(['A: plan.txt', '.gitattributes', '.git', 'con.txt', 'end.', '..'])('takes an upload named %s', async name => {
+  const { worksetId } = await content.upload(name)
+  expect(content.column('SELECT title FROM workspace_worksets')).toEqual([name])
+  expect(content.commit.getWorkset('w1', worksetId)?.headRevisionId).toBeTruthy()
+})
+
 it('refuses a change set that would leave stored files behind', async () => {
   const { worksetId, revisionId: expectedHead } = await content.upload('a.txt')
   const target = { kind: 'existing', worksetId, expectedHead } as const

@@ -31,6 +31,7 @@ export async function openContent() {
     const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage, resourcesRoot })
     const deliveryRoot = storage.artifactsRootDir
     const service = new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
+    await service.placeInterruptedDeliveries()
     return { ...infrastructure, service }
   }
   const started = await start()

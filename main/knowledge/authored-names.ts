@@ -9,8 +9,8 @@ export const authoredKnowledgeWikiPath = (docId: string): string => `knowledge/w
 /** No file lies there; a source needs such a path. */
 export const authoredKnowledgeRawPath = (docId: string): string => `knowledge/authored/docs/${docId}.json`
 
-export const isAuthoredSource = ({ id, sourceId = id }: KnowledgeSourceSummary): boolean =>
-  sourceId.startsWith(SOURCE_PREFIX)
+/** Whether it stands for a document of this partner. One that only a template's manifest names has no such document. */
+export const isAuthoredSource = ({ id }: Pick<KnowledgeSourceSummary, 'id'>): boolean => id.startsWith(SOURCE_PREFIX)
 
 export const hasPublishedAuthoredKnowledgeDocument = (document: KnowledgeDocumentSummary): boolean =>
   Boolean(document.publishedSourceId || document.publishedPageId || document.publishedWikiPath)

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { KnowledgeDocument, KnowledgeDocumentSummary } from '../../common/knowledge/records'
+import { toPublishedMarkdown } from './authored-markdown'
 import { authoredKnowledgeRawPath, authoredKnowledgeSourceId, authoredKnowledgeWikiPath } from './authored-names'
 import { contentHash, createPageId } from './base/identifiers'
 import { type DeletedFiles, deleteKnowledgeOwnedFiles } from './base/layout'
@@ -12,7 +13,6 @@ import {
   readKnowledgeManifest,
   recordsOf,
 } from './base/manifest'
-import { hasTitleLine } from './base/markdown-sections'
 import { scopeIdsOf } from './base/metadata'
 import { searchIndexOf } from './base/search-index'
 import { removeSource } from './source-changes'
@@ -40,8 +40,7 @@ export function writePublishedAuthoredKnowledge(root: string, document: Omit<Kno
     authoredKnowledgeRawPath(id),
   ]
   const pageId = createPageId(wikiPath)
-  const body = contentMarkdown.trim()
-  const markdown = `${(hasTitleLine(body) ? body : `# ${title}\n\n${body}`).trim()}\n`
+  const markdown = toPublishedMarkdown(title, contentMarkdown)
   const hash = contentHash(contentMarkdown)
   const source: KnowledgeSourceRecord = {
     sourceId,

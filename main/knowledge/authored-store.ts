@@ -32,7 +32,7 @@ const OWN = 'workspace_id = @workspaceId'
 
 type Content = Pick<KnowledgeDocument, 'contentJson' | 'contentMarkdown'>
 
-const EMPTY_CONTENT: Content = { contentJson: { type: 'doc', content: [] }, contentMarkdown: '' }
+const EMPTY_TEXT = { type: 'doc', content: [] }
 
 const normalizeText = (value: unknown, fallback: string): string => normalizeTagValue(value, Infinity) ?? fallback
 
@@ -92,11 +92,15 @@ export class WorkspaceKnowledgeAuthoredStore {
     return folder
   }
 
-  createDocument(input: KnowledgeDocumentInput): KnowledgeDocument {
-    const [id, folder, now] = [`kbd_${randomUUID()}`, this.placeFor(input.folderId), Date.now()]
+  /** The editor makes its own form from the Markdown when the document is opened. */
+  createDocument(
+    input: KnowledgeDocumentInput,
+    { id = `kbd_${randomUUID()}`, contentMarkdown = '' } = {},
+  ): KnowledgeDocument {
+    const [folder, now] = [this.placeFor(input.folderId), Date.now()]
     const place = [folder, this.nextPosition(DOCUMENTS, 'folder_id', folder)]
     const labelling = labellingColumns(normalizeLabelling(input, AUTHORED_LIMITS))
-    this.withContent(id, EMPTY_CONTENT, assetId =>
+    this.withContent(id, { contentJson: EMPTY_TEXT, contentMarkdown }, assetId =>
       this.run(
         `INSERT INTO ${DOCUMENTS} (workspace_id, status, id, title, folder_id, position, labels_json, tags_json,
            keywords_json, permission_tags_json, content_asset_id, created_at, updated_at)

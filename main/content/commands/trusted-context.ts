@@ -19,6 +19,8 @@ export interface WorkspaceContentTrustedContext {
   canWriteContent: boolean
   canPublishContent?: boolean
   execution?: ExecutionProvenance
+  /** Where the user has the published file already. */
+  userFilePath?: string
 }
 
 export const namesPrincipal = ({ principalId, workspaceId }: WorkspaceContentTrustedContext): boolean =>

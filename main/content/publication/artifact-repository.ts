@@ -85,6 +85,15 @@ export class SqliteArtifactRepository {
     }))
   }
 
+  /** What was being delivered when the program stopped, and never reached the partner's folder. */
+  listUnplaced(): Artifact[] {
+    return this.select(`workspace_id IN (SELECT id FROM workspaces WHERE status <> 'deleted') AND status = 'available'
+      AND delivery_path IS NULL AND EXISTS (
+        SELECT 1 FROM execution_runs AS root
+        WHERE root.id = produced_by_root_execution_run_id AND root.status = 'interrupted'
+      )`)
+  }
+
   get(workspaceId: string, artifactId: string): Artifact | undefined {
     const ids = { workspaceId: requireText('workspaceId', workspaceId), id: requireText('artifactId', artifactId) }
     return this.select('workspace_id = @workspaceId AND id = @id', ids)[0]
@@ -118,7 +127,7 @@ export class SqliteArtifactRepository {
     return artifact
   }
 
-  private select(condition: string, parameters: object): Artifact[] {
+  private select(condition: string, parameters: object = {}): Artifact[] {
     const query = `SELECT 1 AS schema_version, * FROM artifacts WHERE ${condition}`
     return this.database
       .read(connection => selectAll<ArtifactRow>(connection, query, parameters))

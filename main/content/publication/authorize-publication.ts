@@ -90,6 +90,7 @@ export function insertAuthorizedArtifact(connection: Connection, request: Public
     contentSha256: candidate.contentSha256,
     validationObservationId: observation.id,
     fileAssetId,
+    deliveryPath: context.userFilePath,
     publishedByPrincipalId: context.principalId,
     producedByRootExecutionRunId: candidate.producedByRootExecutionRunId,
     producedByExecutionRunId: candidate.producedByExecutionRunId,

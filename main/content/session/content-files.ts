@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import type { WorkspaceContentFileReference, WorkspaceContentRead } from '../../../common/content/file-reference'
+import { decodeForReaders } from '../../knowledge/file-resources/text-decoding'
 import type { FileAsset } from '../../store/file-assets/file-asset-service'
 import { requireText } from '../../store/stored-values'
 import { mediaTypeBy } from '../policy/media-types'
@@ -74,8 +75,9 @@ function inMode(mode: ContentFileQuery['mode'], bytes: Uint8Array, type: string,
   if (mode === 'binary') return { mode, bytes }
   const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
   if (mode === 'data-url') return { mode, dataUrl: `data:${type};base64,${buffer.toString('base64')}` }
-  if (buffer.includes(0)) throw new Error(noText)
-  return { mode, text: buffer.toString('utf8') }
+  const text = decodeForReaders(buffer)
+  if (text.includes('\0')) throw new Error(noText)
+  return { mode, text }
 }
 
 export function resolveContentFile(

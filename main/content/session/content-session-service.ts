@@ -10,7 +10,7 @@ import { presentFiles } from './present-files'
 import { getPublicationReadiness } from './readiness'
 import { diffRevisions, readSource } from './revision-reads'
 import { grantReview, publish, registerUpload, requestInspection } from './user-commands'
-import { resolveUserVisibleWorkspaceDirectory } from './user-folder'
+import { placeInterruptedDeliveries, resolveUserVisibleWorkspaceDirectory } from './user-folder'
 import { listWorksets, openWorkset, resolveSessionWorkspace, resolveWorkspaceLocator } from './worksets'
 
 /** The one way in which pages, agents and apps reach a workspace's content. */
@@ -35,6 +35,8 @@ export class WorkspaceContentSessionService {
   readonly applyDeclaredFiles = this.offer(applyDeclaredFiles)
   readonly applyControlledChange = this.offer(applyControlledChange)
   readonly presentFiles = this.offer(presentFiles)
+
+  readonly placeInterruptedDeliveries = this.offer(placeInterruptedDeliveries)
 
   readonly listWorksets = this.offer(listWorksets)
   readonly openWorkset = this.offer(openWorkset)

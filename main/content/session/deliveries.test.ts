@@ -86,6 +86,14 @@ it('delivers all files of an app’s run, also under the attempt of a task', asy
   expect(content.column('SELECT produced_by_attempt_id FROM artifacts')).toEqual(Array(4).fill('try'))
 })
 
+it('keeps files of one name apart that lie in different folders', async () => {
+  const paths = ['w1/may/a.md', 'w1/Ltd./a.md', 'data/july/a.md', 'data/august/a.md'].map(path => content.write(path))
+  for (const path of paths) await content.present(path)
+  await content.present('may/a.md', ...paths)
+  expect(deliveries().map(({ displayName }) => displayName)).toEqual(Array(4).fill('a.md'))
+  expect([textAt('w1/a.md'), textAt('w1/a (2).md')]).toEqual(['data/july/a.md', 'data/august/a.md'])
+})
+
 it('takes a name for an app’s new result, not for the older file in the partner’s folder', async () => {
   for (const day of ['monday', 'tuesday']) {
     content.write(`${day}/table.csv`, day)
@@ -141,7 +149,7 @@ it('refuses what is no final file, and stores nothing', async () => {
     [[secret], 'Final file escapes authorized source locations'],
     [[content.write('w1/.env')], 'Final file path must be Workspace-relative: .env'],
     [['../elsewhere/secret.txt'], 'Final file path must be Workspace-relative'],
-    [[content.write('data/b/a.md')], 'Final files have the same delivery name: a.md'],
+    [[content.write('w1/a.md')], 'Final files have the same delivery name: a.md'],
     [Array.from({ length: 32 }, (_, index) => `${index}.md`), 'At most 32 final files can be presented at once'],
   ]
   for (const [paths, refusal] of cases) await expect(content.present(good, ...paths)).rejects.toThrow(refusal)
@@ -149,24 +157,39 @@ it('refuses what is no final file, and stores nothing', async () => {
   expect([count('file_assets'), count('workspace_worksets'), openRuns()]).toEqual([0, 0, []])
 })
 
-it.each(['before', 'after'])('finishes a delivery at the next start that stopped %s its copy', async moment => {
-  const copy = content.files.materializePendingFromAsset.bind(content.files)
+it.each([
+  ['before', 'materializePendingFromAsset'],
+  ['after', 'materializePendingFromAsset'],
+  ['before', 'projectToPath'],
+] as const)('finishes a delivery at the next start that stopped %s %s', async (moment, step) => {
+  const files: Record<typeof step, (request: never) => Promise<unknown>> = content.files
+  const copy = files[step].bind(files)
   await new Promise<void>(stopped => {
-    vi.spyOn(content.files, 'materializePendingFromAsset').mockImplementationOnce(async request => {
+    vi.spyOn(files, step).mockImplementationOnce(async (request: never) => {
       if (moment === 'after') await copy(request)
       stopped()
       return new Promise(() => {})
     })
     void content.present(content.write('data/a.md', 'text'))
   })
-  expect([deliveries()[0]?.status, openRuns().length]).toEqual(['pending', 1])
+  expect(openRuns()).toHaveLength(1)
 
   const { service } = await content.start()
   expect([deliveries().map(({ status }) => status), openRuns()]).toEqual([['available'], []])
+  expect(textAt('w1/a.md')).toBe('text')
   const reference = { kind: 'delivery', artifactId: deliveries()[0]?.artifactId ?? '' } as const
   expect(readFileSync(service.resolveContentFile('w1', reference).absolutePath, 'utf8')).toBe('text')
   await service.presentFiles({ ...content.actor, ...content, paths: [content.at('data/a.md')] })
-  expect([textAt('w1/a.md'), count('artifacts')]).toEqual(['text', 1])
+  expect([readdirSync(content.at('w1')), count('artifacts')]).toEqual([['a.md'], 1])
+})
+
+it('places no second copy of a file that already lay in the partner’s folder when its delivery was cut off', async () => {
+  await new Promise<void>(stopped => {
+    vi.spyOn(content.files, 'materializePendingFromAsset').mockImplementationOnce(() => new Promise(() => stopped()))
+    void content.present(content.write('w1/notes/a.md'))
+  })
+  await content.start()
+  expect([deliveries()[0]?.status, readdirSync(content.at('w1'))]).toEqual(['available', ['notes']])
 })
 
 it('removes at the next start the copies that never reached a revision, and only those', async () => {
@@ -179,6 +202,18 @@ it('removes at the next start the copies that never reached a revision, and only
   const left = readdirSync(content.at('content'), { recursive: true }).filter(path => String(path).endsWith('.md'))
   expect(left).toEqual([expect.stringContaining('kept.md')])
   expect([existsSync(content.storage.workspaceContentExecutionStagingDir), openRuns()]).toEqual([false, []])
+})
+
+it.each([
+  ['GB18030', Buffer.from('c3fbb3c62ccafdc1bf0a', 'hex')],
+  ['UTF-16', Buffer.from('\uFEFF名称,数量\n', 'utf16le')],
+])('shows a delivered text that a spreadsheet program wrote in %s', async (_, bytes) => {
+  const [file] = await content.present(content.write('w1/a.csv', bytes))
+  const reference = { kind: 'delivery', artifactId: file?.artifactId ?? '' } as const
+  const shown = await content.service.readContentFile({ workspaceId: 'w1', reference, mode: 'text' })
+  expect(shown).toEqual({ mode: 'text', text: '名称,数量\n' })
+  const source = { workspaceId: 'w1', worksetId: file?.worksetId ?? '', revisionId: file?.revisionId ?? '' }
+  expect(await content.service.readSource({ ...source, path: 'a.csv' })).toMatchObject({ content: '名称,数量\n' })
 })
 
 it('lists a delivery as missing once its safe copy is gone, and delivers it anew', async () => {

@@ -1,14 +1,18 @@
 import { basename } from 'node:path'
+import { canBeManaged } from '../../store/file-assets/managed-paths'
 import { fitFileName } from '../../store/fit-file-name'
 
 const isUsable = (name: string) => name !== '' && name !== '.' && name !== '..'
 
-/** Any text as the name of a file. */
+/** Any text as the name of a file that a workset takes: none that means a drive or device, or sets git's behaviour. */
 export function safeFileName(value: string): string {
   const name = basename(value.normalize('NFC'))
     .replace(/[\x00-\x1f\x7f/\\]/g, '_')
+    .replace(/^([A-Za-z]):/, '$1_')
+    .replace(/[. ]+$/, '')
     .trim()
-  return isUsable(name) ? name : 'source'
+  if (!name) return 'source'
+  return canBeManaged(name) && !/^\.git(attributes|modules)?$/i.test(name) ? name : `_${name}`
 }
 
 export function safeOutputFileName(path: string): string {

@@ -1,5 +1,6 @@
 import { lstat, realpath, stat } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { canBeManaged } from '../../store/file-assets/managed-paths'
 import type { FinalFileSourceScope } from '../../tools/workspace-server/workspace-tool-callbacks'
 import { safeOutputFileName } from './file-names'
 
@@ -71,8 +72,18 @@ async function fromScope(value: string, scopes: readonly FinalFileSourceScope[])
     if (isBetter) best = { root, delivery }
   }
   if (!best) throw new Error(`Final file escapes authorized source locations: ${value}`)
-  const path = normalizePresentedPath(safeOutputFileName(sourcePath))
-  return { path, sourcePath, delivery: best.delivery, isRelative: false }
+  return { path: placeBelow(best.root, sourcePath), sourcePath, delivery: best.delivery, isRelative: false }
+}
+
+/**
+ * Two folders may each hold an "index.html". By the bare name, the second would pass for a new version of the first:
+ * its card would vanish, and its copy in the partner's folder be replaced.
+ */
+function placeBelow(root: string, sourcePath: string): string {
+  const names = relative(root, sourcePath).split(sep)
+  const place = names.join('/')
+  const isPlain = canBeManaged(place) && !names.some(name => name.startsWith('.'))
+  return normalizePresentedPath(isPlain ? place : safeOutputFileName(sourcePath))
 }
 
 async function fromUserFolder(value: string, folder: string | undefined): Promise<FinalFile> {

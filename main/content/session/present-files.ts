@@ -45,6 +45,7 @@ async function deliver(
 ): Promise<PresentedFile> {
   const { module, artifacts } = services
   const { workspaceId } = context
+  const userFilePath = delivery === 'in-place' ? sourcePath : undefined
   const revisionId = declared && requireWorkset(services, { ...declared, workspaceId }).headRevisionId
   if (!revisionId) throw new Error(`Final Workspace file could not be registered: ${path}`)
   const output = { worksetId: declared.worksetId, revisionId, outputKey: declared.outputKey }
@@ -57,19 +58,18 @@ async function deliver(
     idempotencyKey: `${key}:inspection`,
   })
   if (!inspected.ok) throw new Error(`Final file inspection failed for ${path}: ${inspected.message}`)
-  const published = await module.publish(context, {
-    ...command,
-    expectedHead: revisionId,
-    candidateDerivedFileId: inspected.derivedFile.id,
-    idempotencyKey: key,
-  })
+  const candidate = { expectedHead: revisionId, candidateDerivedFileId: inspected.derivedFile.id }
+  const published = await module.publish(
+    { ...context, userFilePath },
+    { ...command, ...candidate, idempotencyKey: key },
+  )
   if (!published.ok) throw new Error(`Final file registration failed for ${path}: ${published.message}`)
 
   const { artifact, replayed } = published
   const displayName = safeOutputFileName(path)
   const place = (into: string) =>
     placeCopy(services, artifact, into, displayName).catch(error => Promise.reject(explainFullDisk(error)))
-  const deliveryPath = delivery === 'in-place' ? sourcePath : folder && (await place(folder))
+  const deliveryPath = userFilePath ?? (folder && (await place(folder)))
   if (deliveryPath) artifacts.setDeliveryPath(workspaceId, artifact.id, deliveryPath)
   return { path, displayName, artifactId: artifact.id, ...output, ...(deliveryPath && { deliveryPath }), replayed }
 }

@@ -1,5 +1,6 @@
 import type { RevisionDiff, RevisionDiffFile, RevisionDiffLimits } from '../../../common/content/revision-diff'
 import type { SourceContent } from '../../../common/content/worksets'
+import { decodeForReaders } from '../../knowledge/file-resources/text-decoding'
 import type { OfWorkset } from '../ports'
 import { type RevisionAssetRef, UNKNOWN_MEDIA_TYPE } from '../worksets/records'
 import type { ContentServices } from './content-services'
@@ -38,8 +39,10 @@ export async function readSourceBytes(services: ContentServices, query: SourceQu
 
 export async function readSource(services: ContentServices, query: SourceQuery): Promise<SourceContent> {
   const { bytes, sha256 } = await readSourceBytes(services, query)
-  const encoding = bytes.includes(0) ? 'base64' : 'utf8'
-  return { path: query.path, sha256, encoding, content: Buffer.from(bytes).toString(encoding) }
+  const buffer = Buffer.from(bytes)
+  const text = decodeForReaders(buffer)
+  if (text.includes('\0')) return { path: query.path, sha256, encoding: 'base64', content: buffer.toString('base64') }
+  return { path: query.path, sha256, encoding: 'utf8', content: text }
 }
 
 export async function diffRevisions(services: ContentServices, query: DiffQuery): Promise<RevisionDiff> {

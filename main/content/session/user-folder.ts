@@ -1,12 +1,13 @@
 import { lstat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { log } from '../../logging/product-log'
 import { streamDigestOfFile } from '../../store/file-assets/durable-files'
 import { requireText, textOrNull } from '../../store/stored-values'
 import { findLiveWorkspace } from '../../store/workspace-lookup'
 import type { Artifact } from '../publication/records'
-import { OF_WORKSET } from '../rows'
+import { OF_WORKSET, SOURCE_PATH } from '../rows'
 import type { ContentServices } from './content-services'
-import { numberedName } from './file-names'
+import { numberedName, outputDisplayName } from './file-names'
 import { unlessMissing } from './final-files'
 import { select } from './worksets'
 
@@ -45,6 +46,26 @@ export function placeCopy(
       return path
     }
   })
+}
+
+/** For the start: people look for their results in the partner's folder, also when the last process died before that. */
+export async function placeInterruptedDeliveries(services: ContentServices): Promise<void> {
+  const { artifacts } = services
+  for (const artifact of artifacts.listUnplaced()) {
+    const { id, workspaceId, outputKey } = artifact
+    try {
+      const folder = resolveUserVisibleWorkspaceDirectory(services, workspaceId)
+      const [sourcePath] = select<{ path: string }>(
+        services,
+        `SELECT ${SOURCE_PATH} AS path FROM workset_outputs WHERE ${OF_WORKSET} AND output_key = @outputKey`,
+        artifact,
+      )
+      const name = outputDisplayName(sourcePath?.path, outputKey)
+      if (folder) artifacts.setDeliveryPath(workspaceId, id, await placeCopy(services, artifact, folder, name))
+    } catch (error) {
+      log.warn(`[workspace-content] interrupted delivery ${id} has no copy in the partner's folder:`, error)
+    }
+  }
 }
 
 async function whatLiesAt(services: ContentServices, artifact: Artifact, path: string) {

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
 import { MAX_TEXT_FILE_BYTES, TOO_LARGE } from '../extraction/extraction-limits'
-import { decodeWholeText } from '../file-resources/text-decoding'
+import { decodeForReaders } from '../file-resources/text-decoding'
 
 const MAX_TEXT_SOURCE_BYTES = 1_000_000
 const TEXT_EXTENSIONS = '.csv .css .html .json .log .md .markdown .rtf .text .tsv .txt .xml .yaml .yml'.split(' ')
@@ -24,11 +24,7 @@ export function readSource(path: string, isExtracted: boolean): KnowledgeSourceR
   return reason ? { kind: 'ref', reason } : { kind: 'text', content: cleanKnowledgeSourceContent(readTextFile(path)) }
 }
 
-/** Spreadsheet programs in China write GB18030 and UTF-16. */
-export function readTextFile(path: string): string {
-  const bytes = readFileSync(path)
-  return decodeWholeText(bytes, { mimeType: 'text/plain', displayName: path })?.text ?? bytes.toString()
-}
+export const readTextFile = (path: string): string => decodeForReaders(readFileSync(path))
 
 export const cleanKnowledgeSourceContent = (text: string): string =>
   text

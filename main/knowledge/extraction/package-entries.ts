@@ -1,3 +1,4 @@
+import { crc32 } from 'node:zlib'
 import { inflateEntry, walkZipDirectory, ZipError } from '../../digital-humans/zip/zip-directory'
 import { KnowledgeExtractionTooLargeError } from './extraction-limits'
 
@@ -25,6 +26,7 @@ export function readZipEntries(archive: Buffer, options: ZipReadOptions = {}): M
       if (include && !include(name)) continue
       const content = inflateEntry(archive, entry, Math.min(maxEntryBytes, room))
       if (!content) continue
+      if (crc32(content) !== entry.checksum) throw new Error('Damaged zip entry.')
       room -= content.length
       entries.set(name, content)
     }

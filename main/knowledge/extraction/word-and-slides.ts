@@ -4,12 +4,13 @@ import { readZipEntries } from './package-entries'
 import { scanXml } from './xml-elements'
 
 const MAX_UNPACKED_BYTES = 64 * MIB
-const WORD_PART = 'word/document.xml'
+/** Word on the web gives it a number. */
+const WORD_PART = /^word\/document\d*\.xml$/
 const SLIDE_PART = /^ppt\/slides\/slide(\d+)\.xml$/
 
 /** One line for each paragraph. Empty for a document without text. */
 export async function extractDocxMarkdown(path: string): Promise<string> {
-  const part = (await readParts(path, name => name === WORD_PART)).get(WORD_PART)
+  const [part] = (await readParts(path, name => WORD_PART.test(name))).values()
   const paragraphs = part ? paragraphsOf(part, 'w') : []
   if (paragraphs.length === 0) return ''
   const lines = new BoundedLines()
@@ -39,6 +40,12 @@ export async function extractPptxMarkdown(path: string): Promise<string> {
 const readParts = async (path: string, include: (name: string) => boolean) =>
   readZipEntries(await readDocument(path), { include, maxTotalBytes: MAX_UNPACKED_BYTES })
 
+/** What stands between two texts. Without it, "2022" and "100" in two columns would be one number. */
+const SEPARATORS = new Map([
+  ...['w:tab', 'w:ptab', 'w:br', 'w:cr', 'a:br'].map((name): [string, string] => [name, ' ']),
+  ['w:noBreakHyphen', '-'],
+])
+
 /** In the order in which they begin: those of a text box lie inside another one, and follow it. */
 function paragraphsOf(part: Buffer, prefix: 'w' | 'a'): string[] {
   const [paragraphName, textName] = [`${prefix}:p`, `${prefix}:t`]
@@ -47,8 +54,14 @@ function paragraphsOf(part: Buffer, prefix: 'w' | 'a'): string[] {
   let isInText = false
   // A fallback says the same once more, for older programs.
   let fallbackDepth = 0
+  function append(text: string): void {
+    const index = open.at(-1)
+    if (fallbackDepth === 0 && index !== undefined) paragraphs[index] += text
+  }
   scanXml(part.toString(), {
     open(name) {
+      const separator = SEPARATORS.get(name)
+      if (separator) append(separator)
       if (name === 'mc:Fallback') fallbackDepth++
       else if (name === textName) isInText = true
       else if (name === paragraphName) open.push(paragraphs.push('') - 1)
@@ -59,8 +72,7 @@ function paragraphsOf(part: Buffer, prefix: 'w' | 'a'): string[] {
       else if (name === paragraphName) open.pop()
     },
     text(text) {
-      const index = open.at(-1)
-      if (isInText && fallbackDepth === 0 && index !== undefined) paragraphs[index] += text
+      if (isInText) append(text)
     },
   })
   return paragraphs.filter(text => text.trim()).map(text => text.replace(/\s+/g, ' ').trim())

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { MAX_DOCUMENT_CHARS } from '../../../platform/document-worker'
 import { assertWithin, BoundedLines, MIB, readDocument } from './extraction-limits'
 import { normalizeEntryName, readZipEntries } from './package-entries'
-import { attributesOf, scanXml } from './xml-elements'
+import { attributesOf, scanXml, type XmlVisitor } from './xml-elements'
 
 const MAX_XLSX_FILE_BYTES = 40 * MIB
 const MAX_XLSX_ZIP_ENTRY_BYTES = 16 * MIB
@@ -51,9 +51,15 @@ export async function extractXlsxMarkdown(path: string): Promise<string> {
   return sheetCount > 0 ? lines.text() : ''
 }
 
+/** Some programs write all names with a prefix, such as "x:row". */
+function scanSheetXml(xml: string, { open, close, text }: XmlVisitor): void {
+  const localName = (name: string) => name.slice(name.indexOf(':') + 1)
+  scanXml(xml, { open: (name, tag) => open(localName(name), tag), close: name => close?.(localName(name)), text })
+}
+
 function elementsNamed(wanted: string, xml: string): Map<string, string>[] {
   const elements: Map<string, string>[] = []
-  scanXml(xml, {
+  scanSheetXml(xml, {
     open(name, tag) {
       if (name === wanted && tag.includes('=')) elements.push(attributesOf(tag))
     },
@@ -74,11 +80,15 @@ function parseSharedStrings(xml: string): string[] {
   const strings: string[] = []
   let current = ''
   let isInText = false
-  scanXml(xml, {
+  // Japanese texts are followed by how they are read aloud.
+  let isInReading = false
+  scanSheetXml(xml, {
     open(name) {
-      if (name === 't') isInText = true
+      if (name === 'rPh') isInReading = true
+      if (name === 't') isInText = !isInReading
     },
     close(name) {
+      if (name === 'rPh') isInReading = false
       if (name === 't') isInText = false
       if (name !== 'si') return
       strings.push(current.trim())
@@ -106,7 +116,7 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Row[
   let field: 'v' | 'f' | 't' | undefined
   let column = -1
   let length = 0
-  scanXml(xml, {
+  scanSheetXml(xml, {
     open(name, tag) {
       if (name === 'v' || name === 'f' || name === 't') field = name
       if (name !== 'c') return

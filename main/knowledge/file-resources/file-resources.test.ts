@@ -92,6 +92,12 @@ it('refuses a changed file, and an upload of another session', async () => {
   expect(await projection.list(stranger)).toEqual([])
 })
 
+it('tells the user by its name which mentioned file is gone', async () => {
+  const message = '[artifact:m1|title=旧价目|kind=file|source=material]'
+  const partner = { ...context, businessWorkspaceCode: 'w', storedAttachments: [] }
+  await expect(projection.projectTurn({ ...partner, message })).rejects.toThrow('“旧价目”已经不存在')
+})
+
 it('writes the index only for news, keeps its order, and never repairs it', async () => {
   const [gone, changed] = [upload('gone.txt'), upload('changed.txt'), upload('same.txt')]
   await project()

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
-import { type ImageSize, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
+import { type ImageSize, LONGEST_SIDE_AMONG_MANY } from '../../../common/image-size'
 
-const LONGEST_EDGES = [2048, 1600, 1200, 800]
+const LONGEST_EDGES = [LONGEST_SIDE_AMONG_MANY, 1600, 1200, 800]
 const QUALITIES = [85, 75, 65]
 
 /** Gives no size and no bytes for what it can't decode. */
@@ -17,10 +17,10 @@ interface ImageProcessor {
 export class FileResourceNativeImageOptimizer {
   constructor(private readonly images: ImageProcessor) {}
 
-  /** Whether the bytes are a picture at all, and one of a size that the API takes. */
+  /** Whether the bytes are a picture at all, and one that the API also takes later on, among many. */
   async hasAcceptedSize(bytes: Uint8Array): Promise<boolean> {
     const size = await this.images.getMetadata(bytes)
-    return size !== null && Math.max(size.width, size.height) <= LONGEST_IMAGE_SIDE
+    return size !== null && Math.max(size.width, size.height) <= LONGEST_SIDE_AMONG_MANY
   }
 
   /** The best version within the limit, or nothing. */

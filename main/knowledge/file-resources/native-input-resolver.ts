@@ -26,7 +26,8 @@ export const DEFAULT_NATIVE_INPUT_BUDGET = {
   maxTextBytes: 256 * KIB,
   /** As Base64 these are the 5 MiB that the API takes. */
   maxImageBytes: 3_932_160,
-  maxTotalBytes: 32 * KIB * KIB,
+  /** Base64 makes 27 MiB of them. The API takes 32 MiB with the rest of the conversation. */
+  maxTotalBytes: 20 * KIB * KIB,
   maxImages: 8,
   maxPreviewBytes: 2 * KIB,
   maxPreviewTotalBytes: 8 * KIB,

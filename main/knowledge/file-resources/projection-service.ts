@@ -1,6 +1,7 @@
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import { type ArtifactMention, parseArtifactMentionToken } from '../../../common/mentions'
 import type { RuntimeHomePaths } from '../../environments/runtime-home'
+import { FileResourceError } from './file-resource'
 import { FileResourceGateway } from './gateway'
 import {
   createFileResourceOriginAdapters,
@@ -29,11 +30,13 @@ export class FileResourceProjectionService {
   async projectTurn({ message, storedAttachments, ...context }: TurnProjection): Promise<FileResourceRef[]> {
     const origins = [
       ...storedAttachments.map(({ id }) => ['session_upload', id] as const),
-      ...parseArtifactMentions(message).map(({ source, artifactId }) => [source, artifactId] as const),
+      ...parseArtifactMentions(message).map(({ source, artifactId, title }) => [source, artifactId, title] as const),
     ]
     const resources: FileResourceRef[] = []
-    for (const [kind, id] of new Map(origins.map(origin => [origin.join('\0'), origin])).values()) {
-      resources.push(await this.gateway.register(kind, id, context))
+    const distinct = new Map(origins.map(origin => [origin.slice(0, 2).join('\0'), origin]))
+    for (const [kind, id, title] of distinct.values()) {
+      const registered = this.gateway.register(kind, id, context)
+      resources.push(await registered.catch(error => Promise.reject(withTitle(error, title))))
     }
     return resources
   }
@@ -44,6 +47,12 @@ export class FileResourceProjectionService {
     this.gateway.resolveForExecution(resourceId, context, expectedRevision)
   resolveForModelInput = this.resolveForExecution
 }
+
+/** The user knows a mentioned file by its name, not by its id. */
+const withTitle = (error: unknown, title: string | undefined): unknown =>
+  title && error instanceof FileResourceError && error.code === 'FILE_RESOURCE_NOT_FOUND'
+    ? new FileResourceError(error.code, `“${title}”已经不存在，请从消息中去掉它再发送`)
+    : error
 
 function parseArtifactMentions(text: string): ArtifactMention[] {
   const stretches = text.split(']').slice(0, -1)

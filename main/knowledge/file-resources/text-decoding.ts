@@ -77,6 +77,12 @@ export function decodeWholeText(bytes: Uint8Array, media: FileMedia): DecodedTex
   return typeof decoded === 'string' || decoded.text.includes('\0') ? null : decoded
 }
 
+/**
+ * A file that somebody calls a text, as far as it can be read. Spreadsheet programs in China write GB18030 and UTF-16.
+ */
+export const decodeForReaders = (bytes: Buffer): string =>
+  decodeWholeText(bytes, { mimeType: 'text/plain', displayName: '' })?.text ?? bytes.toString()
+
 /** Strict: a wrong byte makes the whole text wrong. Of a truncated text, an unfinished last character is left out. */
 function decode(bytes: Uint8Array, encoding: TextEncodingName, isTruncated: boolean): DecodedText | null {
   try {
