@@ -26,7 +26,8 @@ chatJourney('talks with a partner for the first time', async (page, machine) => 
   await expect.poll(() => conversation(page).getByRole('table').count()).toBe(1)
   expect(await composer(page).textContent()).toBe('再说一遍')
 
-  await page.keyboard.press('Enter')
+  // The second click finds the button that stops.
+  await button(page, '发送').dblclick({ delay: 100 })
   await answered(page, '我收到了：“再说一遍”')
   await newConversation(page).click()
   await say(page, '你好')

@@ -167,7 +167,7 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
   const { machine, page, put, choose, partners, sees } = await openManagePage({ KORVANE_DINGTALK_URL: dingTalk.url })
   const { switches } = machine.cloud
 
-  // Another change leaves a half-written role alone.
+  // Another change leaves a half-written role alone, and so does a look at another tab.
   const role = page.getByRole('region', { name: '角色说明', exact: true })
   await role.getByRole('button', { name: '编辑' }).click()
   await role.getByRole('textbox').fill('你是五金店的掌柜')
@@ -176,6 +176,8 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
     await button(page, '添加技能文件').click()
     await button(page, `删除${name}`).waitFor()
   }
+  await page.getByRole('tab', { name: '工作区资产' }).click()
+  await page.getByRole('tab', { name: '角色与人设' }).click()
   await role.getByRole('button', { name: '保存' }).click()
   await sees('角色说明已保存')
   await button(page, '开始任务').click()

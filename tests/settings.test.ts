@@ -16,7 +16,7 @@ async function openSettings(page: Page) {
 }
 
 chatJourney(
-  'takes approvals back and trusts a folder, also for the conversation that is open',
+  'takes approvals back, trusts a folder and tells of a server that can’t start, also with a conversation open',
   async (page, machine) => {
     const chat = new URL(page.url()).hash
     const code = openPartnerCode(page)
@@ -69,6 +69,12 @@ chatJourney(
       enabledSourceSlugs: expect.arrayContaining(['workspace-knowledge']),
     })
 
+    const servers = region(page, '本地 MCP 服务器')
+    await servers.getByRole('textbox', { name: '名称' }).fill('文件')
+    await servers.getByRole('textbox', { name: '命令' }).fill('no-such-program')
+    await button(page, '添加本地 MCP').click()
+    await servers.getByRole('switch', { name: '文件 默认启用', checked: true }).waitFor()
+
     await page.evaluate(`location.hash = '${chat}'`)
     await composer(page).waitFor()
     await (await openList(page)).getByRole('listitem').first().click()
@@ -83,5 +89,9 @@ chatJourney(
     await asked.getByRole('button', { name: '拒绝' }).click()
     await answered(page, '又好了。')
     expect(existsSync(file)).toBe(true)
+
+    await openSettings(page)
+    await openSection(page, /^Workspace/)
+    await servers.getByText('找不到程序“no-such-program”').waitFor()
   },
 )

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { build } from '../scripts/build.mjs'
-import { button, closeBy, composer, PHONE, signIn } from './chat'
+import { button, closeBy, composer, openPartner, PHONE, signIn } from './chat'
 import { Machine } from './program'
 
 let machine: Machine
@@ -74,6 +74,9 @@ it('is worked by keyboard alone, from signing in to signing out', async () => {
 
 it('signs out when the login expires, whether the page or the main process notices it', async () => {
   let page = await signIn(machine)
+  await openPartner(page)
+  await page.keyboard.type('还没说完')
+  await frame(page).getByText('数字伙伴').click()
   await button(page, '创建').click()
   await field(page, '数字伙伴名称').fill('周报')
   const unanswered = page.waitForEvent('close')
@@ -84,7 +87,8 @@ it('signs out when the login expires, whether the page or the main process notic
   await machine.quit()
 
   page = await signIn(machine)
-  await button(page, '创建').waitFor()
+  await openPartner(page)
+  await expect.poll(() => composer(page).innerText()).toBe('还没说完')
   // This time the dialog's five seconds never end, so only its button can close the window.
   await page.evaluate(`{
     const start = setTimeout

@@ -38,7 +38,7 @@ export class PracticeModel {
     const reply = this.nextOfScript(request) ?? chooseReply(request, this.settingsFile)
     if ('events' in reply) return this.stream(reply.events, response, 0)
     if ('status' in reply) return sendJson(response, reply.status, errorBody(reply))
-    const usage = { input_tokens: Math.ceil(body.length / 4), output_tokens: lengthOf(reply) }
+    const usage = { input_tokens: lengthOfRequest(content), output_tokens: lengthOf(reply) }
     const { response: whole, events } = composeAnswer({ ...inPieces(reply), usage }, request)
     if (!request.body.stream) return sendJson(response, 200, whole)
     await this.stream(events, response, this.pace && (reply.pace ?? this.pace))
@@ -86,6 +86,10 @@ function readRequest(body: Buffer): MessagesRequestBody | undefined {
     return undefined
   }
 }
+
+/** Roughly, in tokens. A picture counts for little, however many bytes it has: else the conversation would look full. */
+const lengthOfRequest = (request: MessagesRequestBody): number =>
+  Math.ceil(Buffer.byteLength(JSON.stringify(request, (name, value) => (name === 'data' ? '' : value))) / 4)
 
 /** Roughly, in tokens. */
 const lengthOf = ({ text = '', thinking = '' }: PracticeAnswer): number =>

@@ -43,7 +43,7 @@ export class RoleTemplates {
   publish(account: Account, listing: DigitalHumanPublishPayload): StoreTemplateRow {
     const versions = this.all().filter(template => template.listing.id === listing.id)
     if (versions.some(({ accountId }) => accountId !== account.id)) {
-      throw new Refusal('这个模板标识已被其他发布者使用，请换一个。')
+      throw new Refusal('这个模板 ID 已被其他发布者使用，请换一个。')
     }
     this.store
       .prepare('INSERT INTO templates VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET listing = excluded.listing')

@@ -1,6 +1,6 @@
 import { PanelLeft } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { Outlet, useLocation } from 'react-router'
+import { Outlet, useLocation, useNavigate } from 'react-router'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { onPush } from '../../shell/bridge/call'
 import { tellOfCutOffWork } from '../../shell/feedback/cut-off-work'
@@ -22,13 +22,14 @@ const WAITING_FOR_ROOM = '磁盘空间不足，有内容还没能保存。请清
 /** Header, menu and the page in its card. The flow editor has the whole width for itself. */
 export function Layout() {
   const { pathname } = useLocation()
+  const navigate = useNavigate()
   const [expanded, toggleSidebar] = useSidebarExpanded()
   const content = useRef<HTMLElement>(null)
   const isFlowEditor = pathname.startsWith('/taskFlowChart')
 
   // The store keeps what went wrong for the pages that show the lists.
   useEffect(() => void workSpaceStore.bootstrap().catch(() => {}), [])
-  useEffect(tellOfCutOffWork, [])
+  useEffect(() => tellOfCutOffWork(navigate), [navigate])
   useEffect(() => onPush(pushes.diskFull, () => appToast.error(WAITING_FOR_ROOM)), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new page begins at its top.
   useEffect(() => void content.current?.scrollTo(0, 0), [pathname])

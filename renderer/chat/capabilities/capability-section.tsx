@@ -101,7 +101,7 @@ export function CapabilitySection({
 }
 
 const CapabilitySummaryRow = memo(({ items }: { items: readonly CapabilitySummaryItem[] }) => (
-  <div className="flex h-8 items-center gap-1.5 px-1.5">
+  <div className="flex h-8 items-center gap-1 px-1.5">
     {items.slice(0, MAX_GLYPHS).map(({ key, title, glyph }) => (
       <Tooltip key={key} content={title}>
         <span role="img" aria-label={title} className="flex size-6 shrink-0 items-center justify-center">
@@ -110,7 +110,7 @@ const CapabilitySummaryRow = memo(({ items }: { items: readonly CapabilitySummar
       </Tooltip>
     ))}
     {items.length > MAX_GLYPHS && (
-      <span className="text-muted-foreground text-xs tabular-nums">+{items.length - MAX_GLYPHS}</span>
+      <span className="shrink-0 pl-0.5 text-muted-foreground text-xs tabular-nums">+{items.length - MAX_GLYPHS}</span>
     )}
   </div>
 ))

@@ -1,4 +1,5 @@
 import { Plus } from 'lucide-react'
+import { getConnectorFault } from '../../shell/connectors'
 import { usePageState } from '../../shell/stores/page-store'
 import { IconButton } from '../../ui'
 import type { PartnerChat } from '../page/state/partner-chat'
@@ -12,6 +13,7 @@ export function ConnectorSection({ chat: { connectors }, index }: { chat: Partne
     ...cliConnectors.map(connector => ({
       key: `cli:${connector.id}`,
       title: connector.name,
+      hint: connector.error,
       glyph: <CliConnectorIcon connectorId={connector.id} size="sm" />,
       control: (
         <CliConnectorControl
@@ -25,6 +27,7 @@ export function ConnectorSection({ chat: { connectors }, index }: { chat: Partne
     ...sources.map(source => ({
       key: `source:${source.config.slug}`,
       title: source.config.name,
+      hint: getConnectorFault(source),
       glyph: <SourceAvatar source={source} />,
       control: (
         <SourceControl
@@ -44,8 +47,8 @@ export function ConnectorSection({ chat: { connectors }, index }: { chat: Partne
       empty="连接外部服务，扩展数字伙伴的能力"
       add={<IconButton label="添加连接器" icon={<Plus />} onClick={() => connectors.setCatalogOpen(true)} />}
     >
-      {items.map(({ key, title, glyph, control }) => (
-        <CapabilityRow key={key} glyph={glyph} name={title}>
+      {items.map(({ key, title, hint, glyph, control }) => (
+        <CapabilityRow key={key} glyph={glyph} name={title} hint={hint}>
           {control}
         </CapabilityRow>
       ))}

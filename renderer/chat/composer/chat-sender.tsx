@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from 'lucide-react'
-import { useCallback, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { DigitalHumanSkillSummary } from '../../../common/digital-humans/builder'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
@@ -205,7 +205,10 @@ export function ChatSender(props: ChatSenderProps) {
             variant="plain"
             size="md"
             className="rounded-full text-foreground [&_svg]:size-3"
-            onClick={onCancel}
+            onClick={onlyFirstClick(() => {
+              onCancel()
+              editor.current?.focus()
+            })}
           />
         ) : (
           <IconButton
@@ -214,16 +217,23 @@ export function ChatSender(props: ChatSenderProps) {
             size="md"
             disabled={!canSubmit}
             className="rounded-full bg-brand text-brand-foreground enabled:active:bg-brand-pressed enabled:hover:bg-brand-hover enabled:hover:text-brand-foreground disabled:bg-foreground-20 disabled:opacity-100"
-            onClick={() => {
+            onClick={onlyFirstClick(() => {
               void submit()
               editor.current?.focus()
-            }}
+            })}
           />
         )}
       </div>
     </section>,
   )
 }
+
+/** Sending and stopping lie in one place, so the second click of a double click would undo the first. */
+const onlyFirstClick =
+  (act: () => void) =>
+  ({ detail }: MouseEvent) => {
+    if (detail <= 1) act()
+  }
 
 function defaultPlaceholder(task: OpenTask): string {
   if (task?.status === 'running') return '任务运行中…'

@@ -3,6 +3,7 @@ import { getAiApi } from '../../shell/bridge/bridge'
 import { PageStore } from '../../shell/stores/page-store'
 import { type AttachmentCard, collectChatSenderAttachments, tellLeftOut } from './attachments/collect-attachments'
 import { CHIP_SPACE } from './editor/prompt-text'
+import { keepDraftText } from './kept-draft-text'
 
 export const SCHEDULE_CONVERSATION_DRAFT =
   '我想创建一个定时任务，请帮我确认任务内容、执行时间，以及是否需要调用 APP；信息完整后请先展示任务摘要，等我确认后再创建。'
@@ -65,9 +66,13 @@ export class ChatDraft extends PageStore<{ text: string; cards: AttachmentCard[]
     return sent
   }
 
+  /** Older words stand in front of newer ones. */
+  putInFront(text: string) {
+    this.write([text, this.state.text].filter(Boolean).join('\n'))
+  }
+
   private giveBack(text: string, cards: AttachmentCard[]) {
-    const newer = this.state.text
-    this.write(text && newer ? `${text}\n${newer}` : text || newer)
+    this.putInFront(text)
     this.showCards([...cards, ...this.state.cards])
   }
 
@@ -96,9 +101,12 @@ async function inspectAgain(cards: AttachmentCard[]): Promise<AttachmentCard[]> 
 
 const drafts = new Map<string, ChatDraft>()
 
-/** The same draft for a partner as long as the window lives. */
+/** The same draft for a partner as long as the window lives. Its words outlive the window. */
 export function draftOf(wkpCode: string): ChatDraft {
-  const draft = drafts.get(wkpCode) ?? new ChatDraft()
+  const known = drafts.get(wkpCode)
+  if (known) return known
+  const draft = new ChatDraft()
   drafts.set(wkpCode, draft)
+  void keepDraftText(draft, wkpCode)
   return draft
 }

@@ -14,7 +14,7 @@ export interface FilePermissionModeOption {
 const DEFAULT_MODE: FilePermissionModeOption = {
   value: 'default',
   label: '默认权限',
-  description: '仅访问工作区和信任目录',
+  description: '可读普通文件，改动工作区和信任目录之外的先询问',
 }
 
 export const FILE_PERMISSION_MODE_OPTIONS: readonly FilePermissionModeOption[] = [

@@ -1,5 +1,10 @@
 import type { ReactNode } from 'react'
-import { getCliConnectorStatusLabel, getConnectorDescription, isConnectorConnected } from '../../shell/connectors'
+import {
+  getCliConnectorStatusLabel,
+  getConnectorDescription,
+  getConnectorFault,
+  isConnectorConnected,
+} from '../../shell/connectors'
 import { usePageState } from '../../shell/stores/page-store'
 import { CardGrid, Dialog, EllipsisText } from '../../ui'
 import { CliConnectorControl, isSourceOn, SourceControl } from '../capabilities/connector-control'
@@ -48,7 +53,7 @@ export function ConnectorCatalogDialog({ connectors }: { connectors: ConnectorsS
               picture={<SourceAvatar source={source} size="md" />}
               name={source.config.name}
               status={isOn ? '已开启' : isConnectorConnected(source) ? '已关闭' : '尚未连接'}
-              description={getConnectorDescription(source)}
+              description={getConnectorFault(source) ?? getConnectorDescription(source)}
             >
               <SourceControl
                 onCard

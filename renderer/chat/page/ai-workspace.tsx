@@ -45,7 +45,7 @@ function Workspace({ chat }: { chat: PartnerChat }) {
   useNewConversationKey(chat)
   return (
     <div data-drop-host className="relative flex h-full min-h-0">
-      <div className="isolate flex min-w-0 flex-1 flex-col">
+      <div className="@container isolate flex min-w-0 flex-1 flex-col">
         <TopBar chat={chat} />
         <StoreError />
         <div className={cn('min-h-0', isNew ? 'flex flex-auto flex-col justify-end overflow-y-auto' : 'flex-1')}>

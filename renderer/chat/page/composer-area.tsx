@@ -19,10 +19,18 @@ const WELCOME_PLACEHOLDER = '输入任务，/ 调用技能，@ 引用素材或�
 /** The one composer of the page, with what stands above it. A draft survives the way from greeting to conversation. */
 export function ComposerArea({ chat, isNew }: { chat: PartnerChat; isNew: boolean }) {
   const openId = useAITaskStore(({ currentTask }) => currentTask?.id)
+  const hasSidebar = usePageState(chat.previews, state => state.isSidebarOpen)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever opens a conversation wants to write in it.
   useEffect(focusComposer, [openId])
   return (
-    <div className={cn('mx-auto w-full max-w-202 shrink-0 px-6', isNew ? 'pt-6' : 'pb-4')}>
+    <div
+      className={cn(
+        'mx-auto w-full max-w-202 shrink-0 px-6 pb-4 transition-[padding]',
+        isNew && 'pt-6',
+        // The bar of running apps lies over the sidebar. Without one, it would cover the send button of a narrow window.
+        !hasSidebar && '@max-[82rem]:pb-[calc(var(--running-bar-height,-4px)+20px)]',
+      )}
+    >
       {!isNew && (
         <div className="mb-1.5 flex h-7 items-center justify-between gap-6 pl-1">
           <ContextLine chat={chat} />
@@ -42,7 +50,14 @@ function RunBar({ chat }: { chat: PartnerChat }) {
   )
   const isAsked = useAITaskStore(state => Boolean(state.permissionRequest || state.userInputRequest))
   return (
-    <StickyRunBar visible={visible} label={isAsked ? WAITS_FOR_USER : label} onStop={() => void sending.interrupt()} />
+    <StickyRunBar
+      visible={visible}
+      label={isAsked ? WAITS_FOR_USER : label}
+      onStop={() => {
+        void sending.interrupt()
+        focusComposer()
+      }}
+    />
   )
 }
 

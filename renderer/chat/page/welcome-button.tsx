@@ -24,15 +24,18 @@ export const WelcomeButton = ({ item, disabled, onClick }: WelcomeButtonProps) =
     type="button"
     disabled={disabled}
     onClick={onClick}
-    className="group/start flex min-w-0 items-center gap-3 rounded-lg border bg-background px-3 py-2.5 text-left shadow-card transition-colors disabled:opacity-45 enabled:active:bg-pressed enabled:hover:bg-hover"
+    className="group/start @container flex min-w-0 items-center gap-3 rounded-lg border bg-background px-3 py-2.5 text-left shadow-card transition-colors disabled:opacity-45 enabled:active:bg-pressed enabled:hover:bg-hover"
   >
     <span className="flex size-8 shrink-0 items-center justify-center overflow-hidden rounded-md bg-foreground-5 text-muted-foreground [&>.lucide]:size-4">
       {item.picture}
     </span>
     <span className="min-w-0 flex-1">
       <EllipsisText className="font-medium">{item.name}</EllipsisText>
-      <EllipsisText className="text-muted-foreground text-xs">{item.text}</EllipsisText>
+      <EllipsisText lines={2} className="text-balance text-muted-foreground text-xs">
+        {item.text}
+      </EllipsisText>
     </span>
-    <ArrowRight className="size-4 shrink-0 text-foreground-30 transition-transform group-enabled/start:group-hover/start:translate-x-0.5" />
+    {/* In a narrow card its room belongs to the words. */}
+    <ArrowRight className="@max-[13rem]:hidden size-4 shrink-0 text-foreground-30 transition-transform group-enabled/start:group-hover/start:translate-x-0.5" />
   </button>
 )

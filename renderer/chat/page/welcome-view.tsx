@@ -5,7 +5,7 @@ import { useAITaskStore } from '../../conversation/store/task-store'
 import { AppGlyph } from '../../shell/app-glyph'
 import { isRenderableAppIcon } from '../../shell/picture-address'
 import { usePageState } from '../../shell/stores/page-store'
-import { Button } from '../../ui'
+import { Avatar, Button } from '../../ui'
 import { buildWelcomeAgentPrompt, buildWelcomeAppPrompt } from './model/agent-prompts'
 import type { PartnerChat } from './state/partner-chat'
 import type { WelcomeItem, WelcomeListType } from './welcome-button'
@@ -65,11 +65,7 @@ export function WelcomeView({ chat }: { chat: PartnerChat }) {
 }
 
 const AppPicture = ({ app }: { app: WorkspaceContextApp }) =>
-  isRenderableAppIcon(app.appIcon) ? (
-    <img src={app.appIcon} alt="" className="size-full object-cover" />
-  ) : (
-    <AppGlyph size={16} />
-  )
+  isRenderableAppIcon(app.appIcon) ? <Avatar name={app.appName} src={app.appIcon} size={32} /> : <AppGlyph size={16} />
 
 interface ShortcutsProps {
   title: string
@@ -91,7 +87,8 @@ function Shortcuts({ title, items, disabled, onMore, onStart }: ShortcutsProps) 
           </Button>
         )}
       </header>
-      <div className="grid grid-cols-3 gap-3">
+      {/* Three in a row, or as many as can be read. */}
+      <div className="grid grid-cols-[repeat(auto-fill,minmax(max(30%,8.5rem),1fr))] gap-3">
         {items.slice(0, SHOWN).map(item => (
           <WelcomeButton key={item.key} item={item} disabled={disabled} onClick={() => onStart(item)} />
         ))}

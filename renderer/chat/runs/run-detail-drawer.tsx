@@ -1,3 +1,4 @@
+import { format, isValid } from 'date-fns'
 import { PenLine, Play } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { AgentRun, RunnableAgent } from '../../../common/partners/runnable-agent'
@@ -83,9 +84,9 @@ function RunDetails({ run, name, description }: { run: AgentRun; name: string; d
           <Badge tone={tone}>{status}</Badge>
         </Fact>
         <Fact label="智能体">{name}</Fact>
-        <Fact label="创建时间">{run.createdAt}</Fact>
-        <Fact label="更新时间">{run.updatedAt}</Fact>
-        <Fact label="完成时间">{run.completedAt || '-'}</Fact>
+        <Fact label="创建时间">{toLocalTime(run.createdAt)}</Fact>
+        <Fact label="更新时间">{toLocalTime(run.updatedAt)}</Fact>
+        <Fact label="完成时间">{toLocalTime(run.completedAt)}</Fact>
       </dl>
       {run.error && (
         <TextBlock title="错误" className="text-destructive-text">
@@ -99,6 +100,12 @@ function RunDetails({ run, name, description }: { run: AgentRun; name: string; d
       {description && <TextBlock title="能力说明">{description}</TextBlock>}
     </div>
   )
+}
+
+/** The record has them in universal time. */
+function toLocalTime(iso = ''): string {
+  const time = new Date(iso)
+  return isValid(time) ? format(time, 'yyyy-MM-dd HH:mm:ss') : iso || '-'
 }
 
 const Fact = ({ label, children }: { label: string; children: ReactNode }) => (

@@ -13,7 +13,7 @@ export const StickyRunBar = ({ visible, label, onStop }: StickyRunBarProps) => (
   <div
     inert={!visible}
     className={cn(
-      'flex h-7 min-w-0 items-center gap-2 rounded-full bg-foreground-3 pl-2.5 text-muted-foreground text-xs transition-opacity',
+      'flex h-7 max-w-3/5 shrink-0 items-center gap-2 rounded-full bg-foreground-3 pl-2.5 text-muted-foreground text-xs transition-opacity',
       !visible && 'opacity-0',
     )}
   >

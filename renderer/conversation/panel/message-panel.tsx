@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
 import { PlatformProvider } from '../../rich-content/platform'
 import type { TaskPermissionRequest } from '../../shell/bridge/task-records'
@@ -120,6 +120,14 @@ function Conversation({
   const scroller = useRef<HTMLElement>(null)
   const { first, showEarlier, showNewest } = useMountedTurns(turns.length, scroller)
   const { column, isAway, jumpToBottom, readerEvents } = useFollowScroll(scroller, showEarlier)
+  const showEnd = useSteadyHandler(() => {
+    showNewest()
+    jumpToBottom()
+  })
+  // Who has scrolled up and writes wants to see what becomes of it.
+  const saidLast = turns.findLast(turn => turn.user)?.user?.id
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new message of the user is the occasion.
+  useLayoutEffect(showEnd, [saidLast])
   const permission = onPermissionApprove && onPermissionReject && permissionRequest
   const question = onUserInputRespond && userInputRequest
   const isAsked = Boolean(permission || question)
@@ -158,15 +166,7 @@ function Conversation({
         </div>
       </ScrollArea>
       <SessionArtifactPreviewOverlay artifact={previewed} onClose={() => setPreviewed(undefined)} />
-      {isAway && (
-        <ScrollToBottom
-          isAsked={isAsked}
-          onClick={() => {
-            showNewest()
-            jumpToBottom()
-          }}
-        />
-      )}
+      {isAway && <ScrollToBottom isAsked={isAsked} onClick={showEnd} />}
     </>
   )
 }

@@ -261,6 +261,20 @@ describe('a further message', () => {
   })
 })
 
+it('a stop that only takes a message back changes nothing in the turn before', async () => {
+  const { state, open, hear, seen } = openStore()
+  const notice = message('n1', 'system', 'Response interrupted')
+  open(emptyTask('s1', { messages: [message('u1', 'user', 'Hi'), message('a1', 'assistant', 'Once'), notice] }))
+  const before = seen()
+  await state().sendFollowUp('s1', 'Again')
+  const withdrawnIds = state()
+    .currentTask?.messages.slice(-1)
+    .map(({ id }) => id)
+  await state().interruptCurrentTask()
+  hear({ type: 'interrupted', status: 'completed', withdrawnIds })
+  expect([seen(), state().currentTask?.status]).toEqual([before, 'completed'])
+})
+
 it('a stop keeps what was said, and hears only what comes after the stopped turn', async () => {
   const { state, open, hear, seen } = openStore()
   open(emptyTask('s1', { status: 'running', messages: [message('u1', 'user', 'Hi'), delta('Once')] }))

@@ -1,6 +1,9 @@
 import type { AITask, AITaskMessage } from '../../shell/bridge/task-records'
 import { INTERRUPTION_NOTICE } from '../model/turns'
 
+/** Begins the ids of notices that the page has put there itself. */
+const OWN_NOTICE = 'interrupted-'
+
 /** Nothing arrives any more: what has come of a text stays as it is, and a tool that still ran was cut off. */
 export function settleMessageAfterStop(message: AITaskMessage): AITaskMessage {
   const { type, isPending, reasoningLoading, status, streamState } = message
@@ -27,7 +30,7 @@ export const interruptTaskLocally = (task: AITask): AITask => ({
   status: 'interrupted',
   updatedAt: new Date().toISOString(),
   messages: endInterruptedTurn(task.messages, {
-    id: `interrupted-${Date.now()}`,
+    id: OWN_NOTICE + Date.now(),
     type: 'system',
     content: INTERRUPTION_NOTICE,
     timestamp: new Date().toISOString(),
@@ -53,6 +56,6 @@ export function endInterruptedTurn(
   const waiting = getWaitingMessages(messages, withdrawnIds)
   const said = settleMessages(waiting.length > 0 ? messages.filter(message => !waiting.includes(message)) : messages)
   const turnStart = said.findLastIndex(({ type }) => type === 'user') + 1
-  const rest = said.filter(({ content }, index) => index < turnStart || content !== INTERRUPTION_NOTICE)
+  const rest = said.filter(({ id }, index) => index < turnStart || !id.startsWith(OWN_NOTICE))
   return notice && rest.length > 0 ? [...rest, notice] : rest
 }

@@ -36,6 +36,6 @@ it('hands on parameters of any name with their types, and asks only for what is 
     },
   })
   const values = toFormValues(fields, { count: 0 })
-  expect(toAgentInput(fields, values)).toEqual({ 'a.b': '甲', count: 0 })
+  expect(toAgentInput(fields, values)).toEqual({ 'a.b': '甲', count: 0, sure: false })
   expect(buildFormSchema(fields).safeParse(values).error?.issues).toMatchObject([{ message: '请填写主题' }])
 })

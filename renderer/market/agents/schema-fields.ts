@@ -32,12 +32,13 @@ function controlOf({ type, enum: choices }: RunnableAgentSchema): SchemaField['c
   return type === 'boolean' ? 'switch' : 'text'
 }
 
-/** In the form, null stands for no value. */
+/** In the form, null stands for no value. A switch that has to be answered and is left off says no. */
 export const toFormValues = (fields: readonly SchemaField[], initial: AgentInput = {}): AgentInput =>
   Object.fromEntries(
-    fields.map(({ key, name, schema }) => [
+    fields.map(({ key, name, schema, control, required }) => [
       name,
-      (Object.hasOwn(initial, key) ? initial[key] : schema.default) ?? null,
+      (Object.hasOwn(initial, key) ? initial[key] : schema.default) ??
+        (control === 'switch' && required ? false : null),
     ]),
   )
 

@@ -30,7 +30,11 @@ export class ManagedApps extends PagedList<CloudAppRow, string> {
       intent: 'destructive',
       onConfirm: async () => {
         const reply = await deleteApp(code).catch(() => undefined)
-        if (reply?.code !== 'success') return appToast.error(reply?.msg || '删除失败')
+        if (reply?.code !== 'success') {
+          appToast.error(reply?.msg || '删除失败')
+          // Where only the answer got lost, the app is gone.
+          return this.reload()
+        }
         appToast.success(`已删除 ${name}`)
         this.change(code, undefined)
         deleteLocalSchema(code).catch(error => console.warn('删除本地 schema 失败:', error))

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { DigitalHumanStoreTemplate } from '../../shell/cloud/role-templates'
+import { tellOfUnfinishedWork } from '../../shell/feedback/cut-off-work'
 import { groupInstallSteps } from '../../shell/partner-creation/install-steps'
 import { buildWorkspaceManagePath } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
@@ -39,17 +40,23 @@ export function HireDialog({ template, hire, onClose }: HireDialogProps) {
   const steps = groupInstallSteps(HIRE_DISPLAY_STEPS, statuses)
   const failed = steps.some(({ status }) => status === 'error')
   const nameError = getPartnerNameError(name)
+  const tellIfUnfinished = () => tellOfUnfinishedWork(hire.made.unfinished, navigate)
+  const leave = () => {
+    tellIfUnfinished()
+    onClose()
+  }
   const submit = async () => {
     setWasSent(true)
     // A further try has no form, and so nothing to refuse.
     if (!values && nameError) return
     const wkpCode = await hire.run(template, { name: name.trim(), description })
-    if (wkpCode && isShown.current) void navigate(buildWorkspaceManagePath(wkpCode))
+    if (!isShown.current) tellIfUnfinished()
+    else if (wkpCode) void navigate(buildWorkspaceManagePath(wkpCode))
   }
   return (
     <Dialog
       open
-      onOpenChange={onClose}
+      onOpenChange={leave}
       busy={running}
       closeButton={!running}
       width={520}
@@ -63,7 +70,7 @@ export function HireDialog({ template, hire, onClose }: HireDialogProps) {
       onSubmit={submit}
       footer={
         <>
-          <Button disabled={running} onClick={onClose}>
+          <Button disabled={running} onClick={leave}>
             取消
           </Button>
           <Button type="submit" variant="primary" loading={running}>

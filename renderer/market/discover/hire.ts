@@ -4,7 +4,7 @@ import { call } from '../../shell/bridge/call'
 import { type DigitalHumanStoreTemplate, getDigitalHumanStoreDownload } from '../../shell/cloud/role-templates'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
-import { installPartner, type MadePartner } from '../../shell/partner-creation/install-partner'
+import { installPartner, type MadePartner, type UnfinishedInstall } from '../../shell/partner-creation/install-partner'
 import {
   delay,
   type InstallStatuses,
@@ -37,10 +37,13 @@ const LAST_LOOK = 300
 
 /** The hiring of one template, over as many tries as it takes. */
 export class Hire extends PageStore<HireState> {
-  private readonly made: MadePartner = {}
+  readonly made: MadePartner
 
-  constructor() {
-    super({ running: false, statuses: {}, elapsedSeconds: 0 })
+  /** One that an earlier page has begun shows as broken off. */
+  constructor(unfinished?: UnfinishedInstall) {
+    const values = unfinished && { name: unfinished.plan.name, description: unfinished.plan.remark }
+    super({ running: false, statuses: values ? { 'create-workspace': 'error' } : {}, elapsedSeconds: 0, values })
+    this.made = unfinished?.made ?? {}
   }
 
   /** The new partner's code; nothing after a failure, which the user is told. */
@@ -56,8 +59,6 @@ export class Hire extends PageStore<HireState> {
       return wkpCode
     } catch (error) {
       console.error('召唤数字伙伴失败:', error)
-      // The cloud may hold a partner now that the list hasn't seen.
-      workSpaceStore.markDirty()
       appToast.error(failureText(error, '召唤数字伙伴失败'))
       return undefined
     } finally {
@@ -89,7 +90,8 @@ export class Hire extends PageStore<HireState> {
         remark: values.description.trim() || template.description || '',
         iconUrl: resolveWorkspaceIconUrl(template.icon),
       }
-      return await installPartner(plan, this.made, { summary, bundleUrl, requiredAppCodes, report })
+      const origin = { path: '/discover/partners', source: template.id }
+      return await installPartner(plan, this.made, { summary, origin, bundleUrl, requiredAppCodes, report })
     } finally {
       await call(digitalHumanTemplate.cleanupTemp, { tempDir }).catch(error =>
         console.warn('清理模板临时目录失败:', error),

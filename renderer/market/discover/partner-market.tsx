@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react'
 import type { TemplateListRequest } from '../../../common/cloud/role-templates'
 import { type DigitalHumanStoreTemplate, getDigitalHumanStoreList } from '../../shell/cloud/role-templates'
+import { useUnfinishedInstall } from '../../shell/partner-creation/use-unfinished-install'
 import { CardGrid, EmptyState, SearchField } from '../../ui'
 import { FilterBar } from '../lists/filter-bar'
 import { ListFaces, ListPage, ListSpinner, RefreshButton } from '../lists/list-page'
@@ -46,6 +47,10 @@ export function DigitalHumanShop() {
     setSelected({ templateId, hire, summonOnOpen })
     setIsLoaded(false)
   }
+  useUnfinishedInstall(install => {
+    if (!hires.has(install.source)) hires.set(install.source, new Hire(install))
+    select(install.source, true)
+  })
 
   return (
     <ListPage

@@ -29,7 +29,7 @@ export function RoleCard({ template, summoning, onOpen, onSummon }: RoleCardProp
       footer={
         <>
           <span className="truncate text-muted-foreground text-xs">{getTemplateCreatorName(template)}</span>
-          <span className="flex items-center gap-1 text-muted-foreground text-xs tabular-nums">
+          <span className="flex shrink-0 items-center gap-1 text-muted-foreground text-xs tabular-nums">
             <Download role="img" aria-label="下载次数" className="size-3.5" />
             {template.downloadCount ?? 0}
           </span>

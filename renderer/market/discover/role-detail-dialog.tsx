@@ -120,7 +120,10 @@ function RoleDetail({ template, versions, onSummon }: RoleDetailProps) {
       </DetailSection>
       <DetailSection title="依赖应用">
         <div className="flex flex-wrap gap-1.5 text-muted-foreground">
-          {apps.length === 0 && '详情接口暂未返回 APP 依赖清单，召唤时会以模板 ZIP 内 apps.json 为准。'}
+          {apps.length === 0 &&
+            (template.capabilitySummary?.appCount === 0
+              ? '暂无'
+              : '详情接口暂未返回 APP 依赖清单，召唤时会以模板 ZIP 内 apps.json 为准。')}
           {apps.map(({ appCode, name, minVersion }) => (
             <Badge key={appCode}>
               {name || appCode}

@@ -1,4 +1,4 @@
-import { Button, cn } from '../../ui'
+import { Button, cn, EllipsisText } from '../../ui'
 
 export interface FilterBarProps {
   label: string
@@ -27,7 +27,7 @@ export const FilterBar = ({ label, options, value, onValueChange, className }: F
         onClick={() => onValueChange(option.value)}
         className="rounded-full px-3 font-normal text-muted-foreground aria-pressed:bg-brand/9! aria-pressed:font-medium aria-pressed:text-brand-text"
       >
-        {option.label}
+        <EllipsisText className="max-w-40">{option.label}</EllipsisText>
       </Button>
     ))}
   </nav>

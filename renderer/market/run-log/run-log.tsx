@@ -1,9 +1,10 @@
 import { FileSearch, FileText, FolderOpen, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { RunLogQuery, RunLogRecord } from '../../../common/apps/run-log'
 import { runLog } from '../../../common/ipc/channels/apps'
+import { pushes } from '../../../common/ipc/channels/pushes'
 import { getAiApi } from '../../shell/bridge/bridge'
-import { call } from '../../shell/bridge/call'
+import { call, onPush } from '../../shell/bridge/call'
 import { confirm } from '../../shell/feedback/confirm'
 import { appToast } from '../../shell/feedback/toast'
 import { Badge, type DataColumn, DataTable, EmptyState, IconButton, SearchField, Select } from '../../ui'
@@ -71,6 +72,8 @@ export function RunLog() {
     triggerType: trigger === ALL ? undefined : trigger,
     status: status === ALL ? undefined : status,
   })
+  // Else a run would go on here after its end.
+  useEffect(() => onPush(pushes.runQueueUpdated, _queue => void list.reload()), [list])
 
   const remove = ({ logId, appName }: RunLogRecord) =>
     confirm({

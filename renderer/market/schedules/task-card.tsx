@@ -53,7 +53,8 @@ export const ScheduledTaskCard = memo(function ScheduledTaskCard({
       footer={
         <>
           <span className="text-muted-foreground text-xs tabular-nums">
-            下次运行：{task.nextRunTime ? formatScheduledTime(task.nextRunTime) : '未设置'}
+            {/* A task that is off keeps the time of its last plan. */}
+            下次运行：{task.enabled && task.nextRunTime ? formatScheduledTime(task.nextRunTime) : '未设置'}
           </span>
           <Badge>{getTaskKind(task)}</Badge>
         </>

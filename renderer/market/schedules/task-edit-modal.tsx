@@ -13,6 +13,7 @@ import { MissingAppNotice, RunParamsRow, TargetTypeField } from './target-field'
 import {
   appTarget,
   MAX_TASK_NAME,
+  NO_PARTNER,
   promptTarget,
   type ScheduledTaskFormValues,
   scheduledTaskFormSchema,
@@ -32,7 +33,7 @@ export interface TaskEditModalProps {
 
 export function TaskEditModal({ initialData, presetWkpCode, disableWkpSelect, onOk, onCancel }: TaskEditModalProps) {
   const task = initialData ?? undefined
-  const { partners, loading } = usePartners(() => appToast.error('获取数字伙伴列表失败'))
+  const { partners, loading, error } = usePartners(() => appToast.error('获取数字伙伴列表失败'))
   const form = useForm({
     resolver: zodResolver(scheduledTaskFormSchema),
     defaultValues: toFormValues(task, presetWkpCode),
@@ -61,6 +62,10 @@ export function TaskEditModal({ initialData, presetWkpCode, disableWkpSelect, on
   }, [storedAppIsGone])
 
   const save = async (values: ScheduledTaskFormValues) => {
+    // A partner that was deleted since shows as none. An old list may lack one that is new.
+    if (!error && !partners.some(partner => partner.wkpCode === wkpCode)) {
+      return form.setError('wkpCode', { message: NO_PARTNER }, { shouldFocus: true })
+    }
     const built = buildCron(frequency)
     // An expression that the user has left alone keeps its spelling.
     const cronExpr = task && built === buildCron(parseCronToForm(task.cronExpr)) ? task.cronExpr.trim() : built

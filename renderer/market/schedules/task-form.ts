@@ -6,11 +6,12 @@ import { parseRunParams } from '../run-params/run-template'
 import type { ScheduledTaskEditorData } from './task-records'
 
 export const MAX_TASK_NAME = 50
+export const NO_PARTNER = '请选择数字伙伴'
 
 export const scheduledTaskFormSchema = z
   .object({
     taskName: z.string().trim().min(1, '请输入任务名称').max(MAX_TASK_NAME, '任务名称不能超过 50 个字符'),
-    wkpCode: z.string().min(1, '请选择数字伙伴'),
+    wkpCode: z.string().min(1, NO_PARTNER),
     targetType: z.enum(['app', 'prompt']),
     appCode: z.string(),
     prompt: z.string().trim(),

@@ -66,7 +66,7 @@ export function SkillCard({ skill, installed, installing, disabled, hints, onIns
       footer={
         <>
           {source && (
-            <span className="flex items-center gap-1 text-success-text text-xs">
+            <span className="flex shrink-0 items-center gap-1 text-success-text text-xs">
               <ShieldCheck className="size-3.5" />
               {source}
             </span>

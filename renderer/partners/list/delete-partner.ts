@@ -4,12 +4,23 @@ import { workspaceFolders } from '../../../common/ipc/channels/system'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import { getWorkspaceSessionApi } from '../../shell/bridge/bridge'
 import { call } from '../../shell/bridge/call'
+import { deleteDigitalHumanInstance, getAllWorkspaceList } from '../../shell/cloud/partners'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
 import { type WorkspaceItem, workSpaceStore } from '../../shell/stores/workspace-store'
 
 const MAX_PAGE = 100
+
+/** Where the cloud's answer got lost, each further try finds nothing to delete. So its list has the last word. */
+export async function deleteInCloud(code: string): Promise<void> {
+  try {
+    await deleteDigitalHumanInstance(code)
+  } catch (failure) {
+    const remaining = await getAllWorkspaceList().catch(() => undefined)
+    if (!remaining || remaining.some(partner => partner.code === code)) throw failure
+  }
+}
 
 /** Stops what a partner that the cloud has deleted still does here, and removes its folder. Never fails. */
 export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: WorkspaceItem): Promise<void> {

@@ -1,11 +1,11 @@
-import { deleteDigitalHumanInstance } from '../../shell/cloud/partners'
+import { aiBridge } from '../../shell/bridge/ai-bridge'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { ensureDefaultDigitalHuman } from '../../shell/partner-creation/default-partner'
 import { LiveStore } from '../../shell/stores/live-store'
 import { type WorkspaceItem, workSpaceStore } from '../../shell/stores/workspace-store'
 import { loadWorkspaceCardExtras, type WorkspaceCardExtras } from './card-details'
-import { finishDeletedWorkspaceCleanup } from './delete-partner'
+import { deleteInCloud, finishDeletedWorkspaceCleanup } from './delete-partner'
 
 const ASKED_AT_ONCE = 4
 
@@ -31,9 +31,13 @@ export class PartnersStore extends LiveStore<PartnersState> {
     super({ loading: true, error: '', extras: new Map(), deleting: new Set(), deleted: new Set() })
   }
 
-  protected begin() {
+  protected begin(life: AbortSignal) {
     this.asked.clear()
     void this.loadWorkspaces()
+    const stop = aiBridge.onTaskUpdate(({ type, taskId }) => {
+      if (type === 'complete') this.noteEnd(taskId)
+    })
+    life.addEventListener('abort', stop)
   }
 
   readonly loadWorkspaces = () => {
@@ -67,6 +71,14 @@ export class PartnersStore extends LiveStore<PartnersState> {
     this.askForExtras()
   }
 
+  /** The card that shows this conversation as running asks once more. */
+  private noteEnd(taskId: string) {
+    for (const [wkpCode, { runningPreviews }] of this.state.extras) {
+      if (runningPreviews.some(({ id }) => id === taskId)) this.asked.delete(wkpCode)
+    }
+    this.askForExtras()
+  }
+
   private askForExtras() {
     for (const wkpCode of this.inView) {
       if (this.asking >= ASKED_AT_ONCE) return
@@ -88,7 +100,7 @@ export class PartnersStore extends LiveStore<PartnersState> {
     if (!code) throw new Error('缺少数字人编码，无法删除数字伙伴')
     this.set(next => void next.deleting.add(wkpCode))
     try {
-      await deleteDigitalHumanInstance(code)
+      await deleteInCloud(code)
       this.set(next => void next.deleted.add(wkpCode))
     } catch (error) {
       console.error('删除数字伙伴失败:', error)

@@ -1,6 +1,7 @@
 import { ChevronDown, FileArchive, Plus, Store, UsersRound } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { appToast } from '../../shell/feedback/toast'
+import { useUnfinishedInstall } from '../../shell/partner-creation/use-unfinished-install'
 import type { WorkspaceChatAction } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
@@ -45,6 +46,7 @@ export function WorkspaceListPage({
   const { drawn, more } = usePortions(shown, DRAWN_AT_ONCE)
   const [templateImport] = useState(() => new TemplateImport())
   const inspecting = usePageState(templateImport, state => state.inspecting)
+  useUnfinishedInstall(templateImport.goOn)
 
   const { dialog, openCreateModal, openEditWorkspaceModal } = usePartnerDialog(wkpCode => {
     if (pendingConversationAction) onOpenWorkspace(wkpCode)

@@ -3,7 +3,12 @@ import { useState } from 'react'
 import { Button, ScrollArea, Textarea } from '../../ui'
 import { EmptyNote, RoleSection } from './role-section'
 
+/** By `draftKey`. Whoever leaves the page in the middle of a text finds it there again. */
+const drafts = new Map<string, string>()
+
 interface PromptAssetBlockProps {
+  /** Names the text among those of all partners. */
+  draftKey: string
   title: string
   description: string
   content: string
@@ -13,12 +18,33 @@ interface PromptAssetBlockProps {
 }
 
 /** One text of the role. What is being written stays, whatever else changes meanwhile. */
-export function PromptAssetBlock({ title, description, content, canEdit, saving, onSave }: PromptAssetBlockProps) {
-  const [draft, setDraft] = useState<string>()
+export function PromptAssetBlock({
+  draftKey,
+  title,
+  description,
+  content,
+  canEdit,
+  saving,
+  onSave,
+}: PromptAssetBlockProps) {
+  const [draft, setDraft] = useState(() => drafts.get(draftKey))
+  const [wasOpened, setWasOpened] = useState(false)
   const editing = draft !== undefined
+  const change = (text: string) => {
+    drafts.set(draftKey, text)
+    setDraft(text)
+  }
+  const close = () => {
+    drafts.delete(draftKey)
+    setDraft(undefined)
+  }
   const editOrSave = async () => {
-    if (!editing) setDraft(content)
-    else if (await onSave(draft)) setDraft(undefined)
+    if (editing) {
+      if (await onSave(draft)) close()
+    } else {
+      setWasOpened(true)
+      setDraft(content)
+    }
   }
   return (
     <RoleSection
@@ -27,7 +53,7 @@ export function PromptAssetBlock({ title, description, content, canEdit, saving,
       actions={
         <>
           {editing && (
-            <Button size="sm" disabled={saving} onClick={() => setDraft(undefined)}>
+            <Button size="sm" disabled={saving} onClick={close}>
               取消
             </Button>
           )}
@@ -47,13 +73,13 @@ export function PromptAssetBlock({ title, description, content, canEdit, saving,
     >
       {editing ? (
         <Textarea
-          autoFocus
+          autoFocus={wasOpened}
           aria-label={title}
           rows={8}
           className="max-h-[60vh]"
           value={draft}
           readOnly={saving}
-          onChange={event => setDraft(event.target.value)}
+          onChange={event => change(event.target.value)}
         />
       ) : content ? (
         <ScrollArea

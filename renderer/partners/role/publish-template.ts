@@ -14,7 +14,10 @@ const getFileName = (path: string) => path.split(/[\\/]/).at(-1) || 'digital-hum
  * replaces the earlier record.
  */
 export const publishDigitalHumanTemplateFromWorkspace = (role: PublishedRole, form: PublishForm) =>
-  sayIfCutOff(`模板「${form.name.trim()}」上次没有发布完，请重新发布。`, () => publish(role, form))
+  sayIfCutOff(
+    () => ({ text: `模板「${form.name.trim()}」上次没有发布完，请重新发布。` }),
+    () => publish(role, form),
+  )
 
 async function publish({ wkpCode, roleProfile }: PublishedRole, form: PublishForm) {
   const { api } = pageGlobals()

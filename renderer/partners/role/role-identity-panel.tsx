@@ -46,6 +46,7 @@ export function WorkspaceRoleIdentityPanel({ wkpCode }: { wkpCode: string }) {
             {PROMPT_BLOCKS.map(({ kind, ...texts }) => (
               <PromptAssetBlock
                 key={kind}
+                draftKey={`${wkpCode} ${kind}`}
                 {...texts}
                 content={snapshot[kind].content}
                 canEdit={permissions[kind]}

@@ -5,6 +5,7 @@ import { decodeUriText } from '../../../common/decode-uri-text'
 import { cn } from '../../ui'
 import { resolveMarkdownLinkTarget } from '../links/link-target'
 import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
+import { copyFormulas } from './copy-formulas'
 import { MarkdownBlock, SourceCodeBlock } from './markdown-block'
 import { closeOpenMarks } from './open-marks'
 import { PlainText, TextBoundary } from './plain-text'
@@ -113,6 +114,7 @@ function MarkdownText({
       onClick={openLink}
       // The middle button would open a second window.
       onAuxClick={openLink}
+      onCopy={copyFormulas}
     >
       <AnswerContext value={answer}>
         {blocks.filter(block => block.stretch === undefined).map(draw)}

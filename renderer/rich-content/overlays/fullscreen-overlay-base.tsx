@@ -46,7 +46,9 @@ export function FullscreenOverlayBase({
           aria-describedby={undefined}
           onOpenAutoFocus={event => {
             onOpenAutoFocus(event)
+            // No control in it begins with the focus, nor does one of the page below keep it.
             event.preventDefault()
+            if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
           }}
           onCloseAutoFocus={onCloseAutoFocus}
           className={cn(

@@ -4,7 +4,7 @@ import { rowSpacing, settingsUI } from './settings-ui'
 
 export interface SettingsToggleProps {
   label: ReactNode
-  description?: string
+  description?: ReactNode
   checked: boolean
   onCheckedChange?: (checked: boolean) => void
   disabled?: boolean
@@ -33,7 +33,7 @@ export function SettingsToggle({ label, description, className, inCard = true, .
         {...control}
         id={id}
         aria-labelledby={`${id}-label`}
-        aria-describedby={description && `${id}-description`}
+        aria-describedby={description ? `${id}-description` : undefined}
       />
     </div>
   )

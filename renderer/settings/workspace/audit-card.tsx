@@ -2,7 +2,7 @@ import type { SecurityAuditEvent } from '../../../common/config/permissions'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { Badge, cn, EllipsisText } from '../../ui'
 import { dividedLook, EmptyLine, settingsUI, TitledCard } from '../controls'
-import { getAuditActionLabel, getAuditTone } from './audit-labels'
+import { getAuditActionLabel, getAuditMode, getAuditSubject, getAuditTone } from './audit-labels'
 
 const MOST_EVENTS = 30
 
@@ -30,12 +30,13 @@ export function AuditCard() {
 
 function AuditLine({ event }: { event: SecurityAuditEvent }) {
   const note = event.reason || event.detail
+  const mode = getAuditMode(event)
   return (
     <li className="px-4 py-2.5">
       <div className="flex items-center gap-2 text-sm">
         <Badge tone={getAuditTone(event)}>{getAuditActionLabel(event)}</Badge>
-        <EllipsisText>{event.toolName || event.category}</EllipsisText>
-        {event.permissionMode && <span className={cn(settingsUI.description, 'shrink-0')}>{event.permissionMode}</span>}
+        <EllipsisText>{getAuditSubject(event)}</EllipsisText>
+        {mode && <span className={cn(settingsUI.description, 'shrink-0')}>{mode}</span>}
         <span className={cn(settingsUI.description, 'ml-auto shrink-0 tabular-nums')}>
           {new Date(event.timestamp).toLocaleTimeString('zh-CN')}
         </span>

@@ -1,3 +1,4 @@
+import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { SecurityAuditAction, SecurityAuditEvent } from '../../../common/config/permissions'
 import type { BadgeProps } from '../../ui'
 
@@ -20,3 +21,20 @@ const ACTIONS: Record<string, Look> = {
 export const getAuditActionLabel = ({ action }: SecurityAuditEvent): string => ACTIONS[action]?.[0] ?? action
 
 export const getAuditTone = ({ action }: SecurityAuditEvent): BadgeProps['tone'] => ACTIONS[action]?.[1] ?? 'grey'
+
+const CATEGORIES: Record<SecurityAuditEvent['category'], string> = {
+  permission: '审批',
+  visibility: '工具可见性',
+  sandbox: '沙盒',
+}
+
+export const getAuditSubject = ({ toolName, category }: SecurityAuditEvent): string => toolName || CATEGORIES[category]
+
+const MODES: Record<PermissionMode, string> = {
+  safe: '探索模式',
+  ask: '编辑前确认',
+  'allow-all': '执行模式',
+}
+
+export const getAuditMode = ({ permissionMode }: SecurityAuditEvent): string | undefined =>
+  permissionMode && MODES[permissionMode]

@@ -4,7 +4,7 @@ import { SettingsCard, SettingsMenuSelectRow, type SettingsOption } from '../con
 import type { CardProps } from './workspace-settings'
 
 const SCOPES: SettingsOption<FilePermissionMode>[] = [
-  { value: 'default', label: '默认权限', description: '仅访问工作区和信任目录' },
+  { value: 'default', label: '默认权限', description: '可读普通文件，改动工作区和信任目录之外的先询问' },
   { value: 'full-access', label: '全部权限', description: '按当前系统用户权限访问本机路径' },
 ]
 

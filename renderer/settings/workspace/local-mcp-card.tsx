@@ -1,5 +1,6 @@
 import { Plus, Terminal, Trash2 } from 'lucide-react'
 import { type ChangeEvent, type SyntheticEvent, useId, useState } from 'react'
+import { getConnectorFault } from '../../shell/connectors'
 import { confirm } from '../../shell/feedback/confirm'
 import { usePageState } from '../../shell/stores/page-store'
 import { Badge, Button, EllipsisText, IconButton, Input, Switch, Textarea } from '../../ui'
@@ -31,12 +32,14 @@ export function LocalMcpCard({ store, settings }: CardProps) {
     >
       {servers.map(server => {
         const { slug, name } = server.config
+        const fault = getConnectorFault(server)
         return (
           <div key={slug} className="flex items-center gap-3 px-4 py-2.5">
             <Terminal className="size-4 shrink-0 text-muted-foreground" />
             <div className={settingsUI.labelGroup}>
               <EllipsisText className={settingsUI.label}>{name}</EllipsisText>
               <CodeLine className="text-muted-foreground">{formatLocalMcpCommand(server)}</CodeLine>
+              {fault && <p className="wrap-anywhere text-destructive-text text-xs">{fault}</p>}
             </div>
             <Switch
               aria-label={`${name} 默认启用`}

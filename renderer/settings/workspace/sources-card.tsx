@@ -1,4 +1,5 @@
 import type { LoadedSource } from '../../../common/sources/source-types'
+import { getConnectorFault } from '../../shell/connectors'
 import { usePageState } from '../../shell/stores/page-store'
 import { EmptyLine, SettingsCard, SettingsToggle } from '../controls'
 import { useTranslation } from '../services/translator'
@@ -13,6 +14,7 @@ export function SourcesCard({ store, settings }: CardProps) {
       {sources.length === 0 && <EmptyLine>{t('settings.workspace.noSourcesConfigured')}</EmptyLine>}
       {sources.map(source => {
         const { slug, name, tagline } = source.config
+        const fault = getConnectorFault(source)
         return (
           <SettingsToggle
             key={slug}
@@ -22,7 +24,7 @@ export function SourcesCard({ store, settings }: CardProps) {
                 {name}
               </span>
             }
-            description={tagline}
+            description={fault ? <span className="text-destructive-text">{fault}</span> : tagline}
             checked={settings.enabledSourceSlugs.includes(slug)}
             onCheckedChange={enabled => store.setSourceEnabled(slug, enabled)}
           />

@@ -1,4 +1,5 @@
 import { getAiApi } from '../../shell/bridge/bridge'
+import { readPicture } from '../../shell/read-picture'
 
 const EXTENSIONS: Record<string, string> = {
   'image/png': 'png',
@@ -23,18 +24,7 @@ export async function readIcon(workspaceId: string): Promise<string | null> {
 export async function writeIcon(workspaceId: string, file: File): Promise<void> {
   const extension = EXTENSIONS[file.type]
   if (!extension) throw new Error('请选择 PNG、JPG、SVG、WebP 或 GIF 图片')
-  const address = await new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(file)
-  })
-  // The type is only the file's ending, and the upload replaces the icon that is there.
-  const picture = new Image()
-  picture.src = address
-  await picture.decode().catch(() => {
-    throw new Error('无法读取这张图片，文件可能已损坏')
-  })
+  const address = await readPicture(file)
   const base64 = address.slice(address.indexOf(',') + 1)
   await getAiApi().writeWorkspaceImage(workspaceId, `./icon.${extension}`, base64, file.type)
 }

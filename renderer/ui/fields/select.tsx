@@ -76,6 +76,7 @@ export function Select<V extends string>({
           )}
         >
           <Primitive.Viewport>
+            {options.length === 0 && <p className="px-2 py-1 text-muted-foreground">暂无可选项</p>}
             {options.map(option => (
               <Primitive.Item
                 key={option.value}

@@ -4,7 +4,7 @@ import { FileIcon } from '../../../conversation/artifacts/file-icon'
 import { AgentAvatar } from '../../../conversation/cards/agent-avatar'
 import { AppGlyph } from '../../../shell/app-glyph'
 import { isPictureAddress } from '../../../shell/picture-address'
-import { cn } from '../../../ui'
+import { Avatar, cn } from '../../../ui'
 import type { MentionItem } from './mention-items'
 
 export interface MentionCardProps {
@@ -48,19 +48,17 @@ function MentionAvatar({ item }: { item: MentionItem }): ReactNode {
     case 'skill':
       return <Sparkles className="size-4" />
     case 'app':
-      return <IconOrSign icon={item.app.appIcon} fallback={<AppGlyph size={16} />} />
+      return <IconOrSign name={item.label} icon={item.app.appIcon} fallback={<AppGlyph size={16} />} />
     case 'agent': {
       const { name, icon } = item.agent.manifest
       const avatar = <AgentAvatar name={name} slug={item.agent.slug} size={24} />
-      return <IconOrSign icon={typeof icon === 'string' ? icon : undefined} fallback={avatar} />
+      return <IconOrSign name={name} icon={typeof icon === 'string' ? icon : undefined} fallback={avatar} />
     }
   }
 }
 
-function IconOrSign({ icon, fallback }: { icon?: string | null; fallback: ReactNode }) {
-  if (isPictureAddress(icon)) {
-    return <img src={icon} alt="" draggable={false} className="size-6 rounded-md object-cover" />
-  }
+function IconOrSign({ name, icon, fallback }: { name: string; icon?: string | null; fallback: ReactNode }) {
+  if (isPictureAddress(icon)) return <Avatar name={name} src={icon} size={24} />
   return getShortIconText(icon) ?? fallback
 }
 

@@ -84,6 +84,8 @@ export class ConnectorsStore extends LiveStore<ConnectorsState> {
     this.set(next => {
       next.isCatalogOpen = open
     })
+    // Each turn finds out anew which services can be reached.
+    if (open) void this.loadWorkspaceConnectors()
   }
 
   /** Shows the change before it is stored. A refusal takes back this one alone: others may be on their way. */

@@ -79,7 +79,7 @@ export class Sending extends PageStore<SendingState> {
   /** Stops the open conversation. What nobody has read yet goes back to where it was written. */
   async interrupt() {
     const unread = await useAITaskStore.getState().interruptCurrentTask()
-    if (unread.length > 0) this.draft.write([...unread, this.draft.state.text].filter(Boolean).join('\n'))
+    if (unread.length > 0) this.draft.putInFront(unread.join('\n'))
   }
 
   async handleAcceptPlan({ id, planPath }: Pick<ConversationTimelineView, 'id' | 'planPath'>) {
