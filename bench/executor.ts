@@ -16,7 +16,7 @@ export const measureExecutor = (): Promise<Measurement[]> =>
     const site = await startSmallSite()
     const links = `${site.url}/table`
     const profile = join(folder, 'profile')
-    const chrome = await openChrome({ executable: findChromium(), profile, port: 0, maximized: true })
+    const chrome = await openChrome({ executable: findChromium(), profile, maximized: true })
     const fields = CELLS.map(cell => field(`列${cell}`, `/td[${cell}]`, { relative: true }))
     const steps = [
       step(OptionType.OPEN_PAGE, { links }),

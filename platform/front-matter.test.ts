@@ -15,6 +15,7 @@ it.each([
 it('fails for fields that cannot be read', () => {
   expect(() => splitFrontMatter('---\nname: "Mail\n---\n')).toThrow()
   expect(() => splitFrontMatter('---\n- Mail\n---\n')).toThrow('named fields')
+  expect(() => splitFrontMatter('---\nname: Mail\n\tglobs: []\n---\n')).toThrow('at line 3,')
 })
 
 it('refuses fields that would take seconds to read', () => {

@@ -26,7 +26,8 @@ export function findFrontMatter(text: string): { yaml: string; body: string } | 
 export function splitFrontMatter(text: string): FrontMatterText {
   const block = findFrontMatter(text)
   if (!block) return { frontMatter: {}, body: withoutByteOrderMark(text) }
-  const frontMatter: unknown = parse(block.yaml, { logLevel: 'error' }) ?? {}
+  // Behind an empty line for the "---", errors name the lines as they are counted in the file.
+  const frontMatter: unknown = parse(`\n${block.yaml}`, { logLevel: 'error' }) ?? {}
   if (!isRecord(frontMatter)) throw new Error('The front matter must consist of named fields')
   return { frontMatter, body: block.body }
 }

@@ -27,6 +27,10 @@ const start = (): Promise<Server> =>
       const body = await text(incoming)
       received.push({ method, url, authorization: headers.authorization, contentType: headers['content-type'], body })
       if (url?.startsWith('/hang')) return
+      if (url === '/restarted' && received.length === 1) {
+        incoming.socket.destroy()
+        return
+      }
       if (url === '/slow') {
         for (const piece of '0123456789') {
           reply.write(piece)
@@ -116,4 +120,11 @@ it('waits for an answer that keeps coming when only silence counts', async () =>
   expect((await client.request({ ...slow, idleTimeout: 2_000 })).data).toBe('0123456789')
   await expect(client.request({ ...slow, timeout: 200 })).rejects.toThrow('Request timeout after 200ms')
   await expect(client.request({ url: '/hang', idleTimeout: 50 })).rejects.toThrow('Request timeout after 50ms')
+})
+
+it('repeats on a new connection what only reads, when the old one has ended', async () => {
+  expect((await client.request({ url: '/restarted' })).status).toBe(200)
+  received = []
+  await expect(client.request({ url: '/restarted', method: 'POST' })).rejects.toThrow('fetch failed')
+  expect(received).toHaveLength(1)
 })

@@ -3,6 +3,8 @@ import { getCurrentAuthProfile } from '../account/current-profile'
 import { CLOUD_API_URL } from '../config/endpoints'
 
 const DEFAULT_TIMEOUT = 30_000
+/** A connection that was kept may end just as it is used again, for instance when the cloud has been started anew. */
+const CONNECTION_ENDED = ['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']
 
 export interface CloudRequest {
   /** A path below the base address, or an absolute address. */
@@ -80,7 +82,11 @@ async function exchange(
   const controller = new AbortController()
   const timer = setTimeout(() => controller.abort(), limit)
   try {
-    const response = await fetch(url, { ...init, signal: controller.signal })
+    const ask = () => fetch(url, { ...init, signal: controller.signal })
+    const response = await ask().catch(error => {
+      if (init.method === 'GET' && CONNECTION_ENDED.includes(error.cause?.code)) return ask()
+      throw error
+    })
     const pieces: Uint8Array[] = []
     for await (const piece of response.body ?? []) {
       pieces.push(piece)

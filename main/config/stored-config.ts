@@ -1,5 +1,6 @@
 import type { AppSettings, StoredConfig } from '../../common/config/stored-config'
 import { normalizeThinkingLevel, type ThinkingLevel } from '../../common/config/thinking-levels'
+import { isRecord } from '../../common/is-record'
 import { log } from '../logging/product-log'
 import { getAppStateStore } from '../store/app-state-store'
 import { expandPath } from '../store/paths'
@@ -8,8 +9,9 @@ import { type ConfigDefaults, loadConfigDefaults } from './config-defaults'
 // Nothing is cached: every reader sees the last change, and every change writes the whole configuration.
 
 export function loadStoredConfig(): StoredConfig | undefined {
-  const config = getAppStateStore().loadConfig()
-  if (!config) return undefined
+  const stored = getAppStateStore().loadConfig()
+  if (!stored) return undefined
+  const config = withoutDamagedParts(stored)
   if (!Array.isArray(config.workspaces)) throw new Error('StoredConfig.workspaces is corrupt')
   const workspaces = config.workspaces.map(workspace => ({ ...workspace, rootPath: expandPath(workspace.rootPath) }))
   const hasActive = workspaces.some(workspace => workspace.id === config.activeWorkspaceId)
@@ -17,6 +19,19 @@ export function loadStoredConfig(): StoredConfig | undefined {
     ...config,
     workspaces,
     activeWorkspaceId: hasActive ? config.activeWorkspaceId : (workspaces[0]?.id ?? null),
+  }
+}
+
+/** The program couldn't start with them. Whoever needs such a part makes it anew, as on a new machine. */
+function withoutDamagedParts({ llmConnections, networkProxy, ...config }: StoredConfig): StoredConfig {
+  const isUsable = (connection: unknown) =>
+    isRecord(connection) &&
+    typeof connection.slug === 'string' &&
+    (connection.models === undefined || Array.isArray(connection.models))
+  return {
+    ...config,
+    ...(Array.isArray(llmConnections) && { llmConnections: llmConnections.filter(isUsable) }),
+    ...(isRecord(networkProxy) && { networkProxy }),
   }
 }
 

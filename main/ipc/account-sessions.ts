@@ -2,6 +2,7 @@ import type { ai } from '../../common/ipc/channels/ai'
 import type { SessionHeader } from '../../common/sessions/session-types'
 import { getSessionStateStore } from '../config/sessions/session-state-store'
 import type { Handlers, RequestContext } from '../desktop/handle-family'
+import { partnerCodeOf } from '../sessions/records/managed-session'
 
 type AiHandlers = Handlers<typeof ai>
 
@@ -29,7 +30,7 @@ const SESSION_CHANNELS = [
  */
 export function limitToAccount(handlers: AiHandlers, hasPartner: (wkpCode: string) => boolean): AiHandlers {
   const isOwn = (session: Pick<SessionHeader, 'businessWorkspaceCode' | 'agentId'>, isListed = hasPartner) => {
-    const wkpCode = session.businessWorkspaceCode || session.agentId
+    const wkpCode = partnerCodeOf(session)
     return !wkpCode || isListed(wkpCode)
   }
   const ownOf = <Listed extends Parameters<typeof isOwn>[0]>(sessions: Listed[]): Listed[] => {

@@ -28,3 +28,18 @@ it.each([
   shell.app.fireSecondInstance()
   expect({ quits, windows: shell.windows.all().length }).toEqual(outcome)
 })
+
+it('opens again after the quit when the user starts it meanwhile', () => {
+  const shell = createInMemoryShell({ userData: tmpdir() })
+  installDesktopShell(shell)
+  shell.channels.drain = () => new Promise(() => {})
+  const mainWindow = new MainWindow({ getSetting: () => ({ minimize_to_tray: true, exit_show_toast: true }) })
+  registerAppLifecycle({ mainWindow } as AppBootstrapContext)
+  mainWindow.initialize()
+
+  shell.app.fireSecondInstance()
+  expect(shell.app.relaunches).toHaveLength(0)
+  shell.app.quit()
+  shell.app.fireSecondInstance()
+  expect(shell.app.relaunches).toHaveLength(1)
+})

@@ -23,16 +23,22 @@ export function registerAppLifecycle(context: AppBootstrapContext): void {
     exitCode = 1
     app.quit()
   })
-  app.onSecondInstance(() => {
-    log.info('检测到第二个实例启动，显示主窗口')
-    mainWindow.showAndFocus()
-  })
   app.onActivate(() => mainWindow.showAndFocus())
   app.onAllWindowsClosed(() => {
     if (!mainWindow.staysInTray()) app.quit()
   })
 
   let isCleaningUp = false
+  app.onSecondInstance(() => {
+    if (isCleaningUp) {
+      // The other process has ended itself, so nobody else would open the program that the user asks for.
+      log.info('退出时检测到第二个实例启动，退出后重新启动')
+      app.relaunch()
+      return
+    }
+    log.info('检测到第二个实例启动，显示主窗口')
+    mainWindow.showAndFocus()
+  })
   app.onBeforeQuit(quitting => {
     // The clean-up ends the process itself, so every request to quit is held, also a second one meanwhile.
     quitting.prevent()

@@ -1,5 +1,6 @@
 import { pushes } from '../../common/ipc/channels/pushes'
 import { pushToWindows } from '../desktop/push'
+import { limitJournals } from '../logging/journal-limit'
 import { removeAbandonedTemporaryFolders } from '../role-templates/folders'
 import { type ServiceHooks, setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
 import { onWaitingForRoom } from '../store/full-disk'
@@ -78,6 +79,7 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()
   keepDatabaseCopy(getAppStorageLayout())
+  limitJournals()
   void refreshAccountModel(partners)
   void failInterruptedImports(partners)
   void removeAbandonedTemporaryFolders()

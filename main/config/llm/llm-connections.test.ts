@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { LlmConnection } from '../../../common/config/llm-connection'
 import type { StoredConfig } from '../../../common/config/stored-config'
 import { getCredentialManager } from '../credentials/credential-manager'
+import { getProxyEnvVars } from '../network-proxy'
 import { loadStoredConfig, saveConfig } from '../stored-config'
 import { type ConfigurationOfTest, openConfiguration } from '../testing'
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspace-config'
@@ -112,6 +113,16 @@ describe('a start on an older configuration', () => {
     ])
     expect(await getCredentialManager().getLlmApiKey('anthropic-api')).toBe('key')
   })
+})
+
+it.each([
+  { llmConnections: 'text', networkProxy: 7 },
+  { llmConnections: [null, {}, { ...anthropic, slug: 'odd', models: 'text' }, anthropic] },
+])('starts on a damaged configuration with what is left of it: %j', async damaged => {
+  store(damaged as Partial<StoredConfig>)
+  await start()
+  expect(getLlmConnections().map(({ slug }) => slug)).toEqual(Array.isArray(damaged.llmConnections) ? ['main'] : [])
+  expect(getProxyEnvVars()).toEqual({})
 })
 
 it('drops retired providers and moves every default away from them', async () => {

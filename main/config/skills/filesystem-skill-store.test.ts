@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { FilesystemSkillStore } from './filesystem-skill-store'
@@ -42,6 +51,16 @@ describe.each(['importFromPath', 'importFromPathAsync'] as const)('%s', method =
     expect(store.get('ws', 'pdf')).toEqual(installed)
     expect(readdirSync(skillsDir)).toEqual(['pdf'])
   })
+
+  it('copies a SKILL.md that is a link to a file elsewhere', async () => {
+    const { folder, store } = setUp()
+    const source = writeSkill(folder, 'pdf')
+    renameSync(join(source, 'SKILL.md'), join(folder, 'AGENTS.md'))
+    symlinkSync('../AGENTS.md', join(source, 'SKILL.md'))
+    await store[method]('ws', source)
+    rmSync(join(folder, 'AGENTS.md'))
+    expect(store.get('ws', 'pdf')?.metadata.name).toBe('pdf')
+  })
 })
 
 describe('FilesystemSkillStore', () => {
@@ -60,11 +79,18 @@ describe('FilesystemSkillStore', () => {
     ['an unusable folder name', '_tmp', 'Invalid skill slug: _tmp'],
     ['a missing folder', 'missing', 'ENOENT'],
     ['a folder without a skill file', 'empty', 'ENOENT'],
+    ['a file in the older Chinese encoding', 'gbk', '文件不是 UTF-8 编码'],
   ])('refuses %s', (_case, path, message) => {
     const { folder, skillsDir, store } = setUp()
     writeFileSync(join(writeSkill(folder, 'pdf'), 'README.md'), '')
     writeSkill(folder, '_tmp')
     mkdirSync(join(folder, 'empty'))
+    const chineseName = Buffer.from([0xc3, 0xfb, 0xd7, 0xd6]).toString('latin1')
+    writeFileSync(
+      join(writeSkill(folder, 'gbk'), 'SKILL.md'),
+      `---\nname: ${chineseName}\ndescription: x\n---\n`,
+      'latin1',
+    )
     expect(() => store.importFromPath('ws', join(folder, path))).toThrow(message)
     expect(existsSync(skillsDir)).toBe(false)
   })

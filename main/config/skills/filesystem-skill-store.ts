@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import {
   type CopySyncOptions,
+  copyFileSync,
   cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
-  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -16,7 +16,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import type { LoadedSkill } from '../../../common/config/skill'
 import { skillSlugFromHash, toSkillSlug } from '../../../common/digital-humans/skill-slug'
 import { sha256 } from '../../../platform/sha256'
-import { loadSkillFromDir, loadSkillsFromDir, SKILL_FILE_NAME } from './skill-file'
+import { loadSkillFromDir, loadSkillsFromDir, readSkillFile, SKILL_FILE_NAME } from './skill-file'
 import { listPackageFiles } from './skill-package-files'
 import type { SkillApplicationPort, SkillFileNode } from './skill-port'
 import { assertLoadableSkill, unloadableSkill } from './skill-refusal'
@@ -117,7 +117,7 @@ export class FilesystemSkillStore implements SkillApplicationPort {
       if (!installed) throw new Error(`SKILL.md 不可读取: ${skillFile}`)
       return { installed }
     }
-    assertLoadableSkill(readFileSync(skillFile, 'utf8'), skillFile)
+    assertLoadableSkill(readSkillFile(skillFile), skillFile)
     mkdirSync(skillsDir, { recursive: true })
     return {
       // Of a link only the link would be copied.
@@ -153,8 +153,9 @@ export function findSkillFile(path: string): string {
 
 /** Puts the copied package in its place. The one that was there is left for the caller to remove. */
 function installStaged({ staging, skillFile, skillsDir, slug }: SkillImport): { skill: LoadedSkill; replaced: string } {
-  // Skills are found by the exact name, which matters where "skill.md" is another file.
-  renameSync(join(staging, basename(skillFile)), join(staging, SKILL_FILE_NAME))
+  // Of a linked file only the link was copied, which may lead nowhere from here. Skills are found by the exact name.
+  rmSync(join(staging, basename(skillFile)))
+  copyFileSync(skillFile, join(staging, SKILL_FILE_NAME))
   if (!loadSkillFromDir(skillsDir, basename(staging), 'workspace')) throw unloadableSkill(skillFile)
   const replaced = replaceDirectory(staging, join(skillsDir, slug))
   const skill = loadSkillFromDir(skillsDir, slug, 'workspace')

@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { loadSkillFromDir, loadSkillsFromDir, parseSkillFile } from './skill-file'
 import { makeFolder, writeSkill } from './testing'
 
@@ -51,5 +52,18 @@ describe('a skills folder', () => {
     expect(['..', '', '.', 'pdf/../pdf'].map(slug => loadSkillFromDir(folder, slug, 'global'))).toEqual(
       Array(4).fill(null),
     )
+  })
+
+  it.skipIf(process.platform === 'win32')('is not held up by a pipe in the place of a skill', () => {
+    const folder = makeFolder()
+    const pipe = join(folder, 'endless/SKILL.md')
+    mkdirSync(join(folder, 'endless'))
+    execFileSync('mkfifo', [pipe])
+    // Whoever reads the pipe gets a skill from it.
+    const writer = spawn('sh', ['-c', 'printf -- "---\\nname: a\\ndescription: b\\n---\\n" > "$0"', pipe])
+    onTestFinished(() => {
+      writer.kill()
+    })
+    expect(loadSkillsFromDir(folder, 'global')).toEqual([])
   })
 })

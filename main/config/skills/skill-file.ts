@@ -47,6 +47,12 @@ export function normalizeRequiredSources(value: unknown): string[] | undefined {
   return slugs.length > 0 ? slugs : undefined
 }
 
+/** Fails for anything but a file: a pipe or a device may have no end, and reading it would hold the whole program. */
+export function readSkillFile(path: string): string {
+  if (!statSync(path).isFile()) throw new Error(`Not a file: ${path}`)
+  return readFileSync(path, 'utf8')
+}
+
 /** A slug is the name of a folder; anything that leads elsewhere names no skill. */
 export const isSkillFolderName = (slug: string): boolean => /^[^/\\]+$/.test(slug) && slug !== '.' && slug !== '..'
 
@@ -61,7 +67,7 @@ export function loadSkillFromDir(
   const path = join(skillsDir, slug)
   const skillFile = join(path, SKILL_FILE_NAME)
   try {
-    const parsed = parse(readFileSync(skillFile, 'utf8'))
+    const parsed = parse(readSkillFile(skillFile))
     if (!parsed) return null
     return {
       slug,

@@ -15,6 +15,8 @@ export function assertLoadableSkill(text: string, label: string): void {
     const value = fields[key] ?? ''
     if (value === '') throw unloadableSkill(label, `没有填写 ${key}`)
     if (typeof value !== 'string') throw unloadableSkill(label, `${key} 必须是文本，请加上引号`)
+    // What older Chinese editors save reads as a row of such characters.
+    if (value.includes('\uFFFD')) throw unloadableSkill(label, '文件不是 UTF-8 编码，请用 UTF-8 重新保存')
   }
 }
 

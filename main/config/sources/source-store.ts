@@ -144,10 +144,13 @@ const findLiveRow = (connection: Connection, workspaceId: string, slug: string):
 
 const sourceFolder = (workspaceId: string, name: string): string => `workspaces/${workspaceId}/sources/${name}`
 
+const slugOf = (value: string): string => value.trim().toLowerCase()
+
+export const isSourceSlug = (value: string): boolean => /^[a-z0-9][a-z0-9._-]{0,63}$/.test(slugOf(value))
+
 function requireSlug(value: string): string {
-  const slug = value.trim().toLowerCase()
-  if (!/^[a-z0-9][a-z0-9._-]{0,63}$/.test(slug)) throw new Error(`Invalid Source slug: ${value}`)
-  return slug
+  if (!isSourceSlug(value)) throw new Error(`Invalid Source slug: ${value}`)
+  return slugOf(value)
 }
 
 function parseConfig({ slug, configuration_json }: SourceRow): FolderSourceConfig {

@@ -83,7 +83,10 @@ it('gives each source a slug that nothing else in the workspace answers to', asy
 
 it('finds sources by slug, in the order asked for', async () => {
   for (const name of ['a', 'b']) await createSource(root, remote(name))
-  expect(getSourcesBySlugs(root, ['b', 'unknown', ' A ']).map(source => source.config.slug)).toEqual(['b', 'a'])
+  expect(getSourcesBySlugs(root, ['b', 'unknown', '我的 数据', ' A ']).map(source => source.config.slug)).toEqual([
+    'b',
+    'a',
+  ])
   expect(loadSource('w1', 'a')).toMatchObject({ workspaceId: 'w1', guide: null })
   expect(() => loadSource(root, 'my src')).toThrow('Invalid Source slug: my src')
   expect(() => loadWorkspaceSources('/elsewhere')).toThrow('Workspace not found for Source storage: /elsewhere')

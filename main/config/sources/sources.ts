@@ -15,6 +15,7 @@ import { validateSourceConfig } from '../schemas/source-config-schema'
 import { parseGuideMarkdown } from './source-guide'
 import { getSourceApplicationPort } from './source-port'
 import { splitSourceConfigSecrets } from './source-secrets'
+import { isSourceSlug } from './source-store'
 
 const MAX_SLUG_LENGTH = 50
 
@@ -34,9 +35,9 @@ export const loadWorkspaceSources = (workspaceRootPath: string): LoadedSource[] 
 /** Every source that a session of the workspace can choose from: the workspace's own, since the product brings none. */
 export const loadAllSources = loadWorkspaceSources
 
-/** In the order of the slugs; a slug without a source drops out. */
+/** In the order of the slugs. Roles and packages name them freely, so one that no source has or could have drops out. */
 export const getSourcesBySlugs = (workspaceRootPath: string, slugs: readonly string[]): LoadedSource[] =>
-  slugs.flatMap(slug => loadSource(workspaceRootPath, slug) ?? [])
+  slugs.filter(isSourceSlug).flatMap(slug => loadSource(workspaceRootPath, slug) ?? [])
 
 /** Gives back the configuration as it is stored, without its secrets. */
 export async function createSource(workspaceRootPath: string, input: CreateSourceInput): Promise<FolderSourceConfig> {

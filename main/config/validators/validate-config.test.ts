@@ -9,8 +9,11 @@ import { configureSourceApplicationPort } from '../sources/source-port'
 import { SqliteSourceStore } from '../sources/source-store'
 import { createSource } from '../sources/sources'
 import { loadOrCreateStoredConfig, saveConfig } from '../stored-config'
+import { SqliteStructuredStateStore } from '../structured-state/sqlite-structured-state-store'
+import { configureStructuredStateStore } from '../structured-state/structured-state-store'
 import { createWorkspaceAtPath } from '../workspace-config'
 import { validateAll, validateConfig, validatePreferences } from './validate-config'
+import { validateSourcePermissions } from './validate-permissions'
 import { validateAllSources, validateSource } from './validate-sources'
 
 let fixture: ReturnType<typeof createFileAssetFixture>
@@ -18,6 +21,7 @@ beforeEach(() => {
   fixture = createFileAssetFixture()
   configureAppStateStore(new SqliteAppStateStore(fixture.database))
   configureSourceApplicationPort(new SqliteSourceStore(fixture.database, fixture.files))
+  configureStructuredStateStore(new SqliteStructuredStateStore(fixture.database))
 })
 afterEach(() => fixture.remove())
 
@@ -66,5 +70,8 @@ it("checks a workspace's sources together with the rest", async () => {
   )
   expect(validateAllSources(root).errors).toMatchObject([{ file: 'config.json' }])
   expect(validateSource(root, slug).valid).toBe(false)
-  expect(messages(validateSource(root, 'gone'))).toEqual(["Source 'gone' does not exist"])
+  for (const validate of [validateSource, validateSourcePermissions]) {
+    expect(messages(validate(root, 'gone'))).toEqual(["Source 'gone' does not exist"])
+  }
+  expect(validateSourcePermissions(root, slug).valid).toBe(true)
 })

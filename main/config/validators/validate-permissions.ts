@@ -6,7 +6,7 @@ import {
   loadRawWorkspacePermissions,
 } from '../permission-rules/rule-sets'
 import type { ValidationResult } from '../schemas/validation-result'
-import { loadWorkspaceSources } from '../sources/sources'
+import { loadSourceConfig, loadWorkspaceSources } from '../sources/sources'
 import {
   checkDocument,
   checkJsonText,
@@ -46,8 +46,10 @@ export function validateWorkspacePermissions(workspaceRootPath: string): Validat
 }
 
 export function validateSourcePermissions(workspaceRootPath: string, slug: string): ValidationResult {
+  const file = `SQLite source permissions:${slug}`
   const rules = loadRawSourcePermissions(workspaceRootPath, slug)
-  return rules ? checkPermissions(rules, `SQLite source permissions:${slug}`) : VALID
+  if (rules) return checkPermissions(rules, file)
+  return loadSourceConfig(workspaceRootPath, slug) ? VALID : singleError(file, `Source '${slug}' does not exist`)
 }
 
 export const validateAllPermissions = (workspaceRootPath: string): ValidationResult =>

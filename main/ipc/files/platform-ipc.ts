@@ -6,6 +6,7 @@ import { desktopShell } from '../../../platform/desktop-shell/main'
 import { getAllowedDirs, validateFilePath } from '../../config/files/path-access'
 import { handleFamily } from '../../desktop/handle-family'
 import { openWebAddress } from '../../desktop/system-actions'
+import { decodeForReaders } from '../../knowledge/file-resources/text-decoding'
 import { expandPath } from '../../store/paths'
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
@@ -52,7 +53,7 @@ export function registerAiPlatformIpc(sessions: { getWorkspaces(): Workspace[] }
       if (typeof url === 'string') await openWebAddress(url)
     },
     revealInFinder: (_context, path) => revealLocalFile(path),
-    readFileUtf8: async (_context, path) => (await read(path)).toString('utf8'),
+    readFileUtf8: async (_context, path) => decodeForReaders(await read(path)),
     readFileDataUrl: async (_context, path) =>
       `data:${mimeFromExt(path)};base64,${(await read(path)).toString('base64')}`,
     readFileBinary: (_context, path) => read(path),

@@ -23,6 +23,7 @@ export function createSessionRuntimeHooks(
     roles.ensurePartnerRuntime(code)
   }
   return {
+    isPartnerOfAccount: wkpCode => workspaceBridgeService.hasWorkspace(wkpCode),
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),
 
     ensureRuntimeSession(session) {

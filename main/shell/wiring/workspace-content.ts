@@ -19,7 +19,9 @@ export async function startWorkspaceContent(context: AppBootstrapContext): Promi
   const resourcesRoot = runtimeResourcesRoot()
   const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage, resourcesRoot })
   const deliveryRoot = storage.artifactsRootDir
-  return new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
+  const content = new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
+  await content.placeInterruptedDeliveries()
+  return content
 }
 
 const localPrincipalId = () => resolveLocalPrincipalId(getCurrentAuthProfile())

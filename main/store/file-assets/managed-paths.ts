@@ -59,6 +59,15 @@ export function normalizeRelativePath(value: string): string {
   return path
 }
 
+/** People's folders may have names, such as "Ltd.", that not every disk takes. */
+export function canBeManaged(relativePath: string): boolean {
+  try {
+    return normalizeRelativePath(relativePath) === relativePath
+  } catch {
+    return false
+  }
+}
+
 /** Names the place of a managed file; touches no disk. */
 export function resolveManagedPath(layout: AppStorageLayout, storageArea: string, relativePath: string): ManagedPlace {
   const root = storageAreaRoot(layout, storageArea)

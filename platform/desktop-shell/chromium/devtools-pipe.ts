@@ -18,11 +18,26 @@ export interface DevToolsSession {
   on<T>(event: string, listener: (params: T) => void): () => void
 }
 
-/** Chromium's DevTools protocol over two pipes: JSON messages, each ended by a zero byte. */
+/** On a pipe, the protocol's messages are JSON texts, each ended by a zero byte. */
+export function readMessages(input: Readable, receive: (text: string) => void): void {
+  let unfinished: Buffer[] = []
+  input.on('data', (chunk: Buffer) => {
+    let start = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      unfinished.push(chunk.subarray(start, end))
+      const text = Buffer.concat(unfinished).toString()
+      unfinished = []
+      start = end + 1
+      receive(text)
+    }
+    if (start < chunk.length) unfinished.push(chunk.subarray(start))
+  })
+}
+
+/** Chromium's DevTools protocol over two pipes. */
 export class DevToolsPipe implements DevToolsSession {
   private readonly waiting = new Map<number, { resolve: (value: never) => void; reject: (error: Error) => void }>()
   private readonly listeners = new Map<string, Set<EventListener>>()
-  private unfinished: Buffer[] = []
   private lastId = 0
   private closed = false
 
@@ -30,7 +45,7 @@ export class DevToolsPipe implements DevToolsSession {
     private readonly output: Writable,
     input: Readable,
   ) {
-    input.on('data', chunk => this.read(chunk))
+    readMessages(input, text => this.receive(JSON.parse(text)))
     input.on('close', () => this.fail())
     // A broken pipe means that Chromium is gone; `close` of the other pipe tells that already.
     output.on('error', () => this.fail())
@@ -60,18 +75,6 @@ export class DevToolsPipe implements DevToolsSession {
   /** Chromium takes the end of its pipe as the wish to close in good order. */
   close(): void {
     this.output.end()
-  }
-
-  private read(chunk: Buffer): void {
-    let start = 0
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      this.unfinished.push(chunk.subarray(start, end))
-      const text = Buffer.concat(this.unfinished).toString()
-      this.unfinished = []
-      start = end + 1
-      this.receive(JSON.parse(text))
-    }
-    if (start < chunk.length) this.unfinished.push(chunk.subarray(start))
   }
 
   private receive({ id, method, params, result, error, sessionId = '' }: Message): void {

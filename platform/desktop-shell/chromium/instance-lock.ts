@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, utimesSync, watch, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdirSync, utimesSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
@@ -15,6 +15,8 @@ export function lockInstance(userData: string, onSecondInstance: () => void): In
   // Conversations are nobody else's business, whoever made the folder.
   chmodSync(userData, 0o700)
   const call = join(userData, 'instance.call')
+  // Before the lock, or who finds it taken in the same moment would miss the file.
+  appendFileSync(call, '')
   const database = new Database(join(userData, 'instance.lock'), { timeout: 0 })
   try {
     database.exec('BEGIN EXCLUSIVE')
@@ -24,7 +26,6 @@ export function lockInstance(userData: string, onSecondInstance: () => void): In
     utimesSync(call, new Date(), new Date())
     return undefined
   }
-  writeFileSync(call, '')
   const watcher = watch(call, { persistent: false }, onSecondInstance)
   return {
     release() {

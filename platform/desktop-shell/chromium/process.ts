@@ -142,11 +142,12 @@ async function prepareProfile(profile: string): Promise<void> {
   }
   // A Chromium whose program was killed still needs a moment to end. One started meanwhile would only hand its
   // window over to the dying one.
-  for (let waited = 0; waited < CLOSING_MS && (await isInUse(profile)); waited += 20) await sleep(20)
+  for (let waited = 0; waited < CLOSING_MS && (await isProfileInUse(profile)); waited += 20) await sleep(20)
 }
 
-/** On Linux and macOS the lock is a link that names host and process. */
-async function isInUse(profile: string): Promise<boolean> {
+/** On Linux and macOS the lock is a link that names host and process. On Windows it is a file that goes with its process. */
+export async function isProfileInUse(profile: string): Promise<boolean> {
+  if (process.platform === 'win32') return existsSync(join(profile, 'lockfile'))
   const owner = await readlink(join(profile, 'SingletonLock')).catch(() => '')
   const pid = Number(owner.slice(owner.lastIndexOf('-') + 1))
   if (!pid) return false
