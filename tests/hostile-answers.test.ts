@@ -36,7 +36,12 @@ chatJourney('no answer calls a server or stops the page, also after a restart', 
   const answers = [leaks.join('\n\n'), Object.values(HEAVY_ANSWERS).join('\n\n')]
   for (const [index, answer] of answers.entries()) {
     machine.cloud.switches.playModel(`问题${index}`, [{ text: `${answer}\n\n**回答${index}**`, pace: 0 }])
+    if (index > 0) {
+      await conversation(page).evaluate(region => region.scrollTo(0, 0))
+      await button(page, '滚动到底部').waitFor()
+    }
     await say(page, `问题${index}`)
+    await button(page, '滚动到底部').waitFor({ state: 'detached' })
     await answered(page, `回答${index}`)
   }
   const allStands = async (shown: Page) => {

@@ -76,3 +76,16 @@ journey('copies long code to the byte, by button and by selection', async page =
   `)
   expect(selected).toBe(code)
 })
+
+journey('copies formulas as they were written, also half selected ones', async page => {
+  await answer(page).locator('.katex').nth(1).waitFor()
+  await page.evaluate(`{
+    const [first, second] = document.querySelectorAll('[aria-label="回答正文"] .katex-html')
+    getSelection().setBaseAndExtent(first.closest('p').firstChild, 0, second.querySelector('.mrel'), 0)
+  }`)
+  await page.keyboard.press('ControlOrMeta+c')
+  const formula = String.raw`r = \frac{1}{n}\sum_{i=1}^{n} s_i`
+  await expect
+    .poll(() => page.evaluate('navigator.clipboard.readText()'))
+    .toBe(`续签率按下面的公式计算，其中 $$n$$ 是到期客户数：\n\n$$${formula}$$`)
+})

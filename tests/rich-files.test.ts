@@ -18,6 +18,9 @@ workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook',
   errors.allow('Not a column or a row')
   await block(page, '全年订单').getByRole('cell', { name: '第 2 单' }).waitFor()
   const table = await openFull(page, '全年订单')
+  // Keys reach nothing of the page below.
+  await page.keyboard.press('Tab')
+  await table.locator(':focus').waitFor()
   await table.getByRole('button', { name: '金额' }).click()
   await table.getByRole('button', { name: '金额' }).click()
   await table.getByRole('row').nth(1).getByRole('cell', { name: '$99,972' }).waitFor()

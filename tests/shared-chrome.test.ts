@@ -51,6 +51,14 @@ it('serves a run, the flow editor and a login at once, and none takes anything a
   expect(processesOf('')).toEqual([])
 })
 
+it('is opened again while a page still waits for a silent site', async () => {
+  const stopped = await open()
+  const page = await stopped.context.newPage()
+  page.goto(`${site.url}/silent`).catch(() => {})
+  await page.waitForRequest('**/silent')
+  await closeChrome(await open())
+})
+
 it('lets in nobody who cannot read the profile, and web pages never', async () => {
   const chrome = await open()
   const page = await visit(chrome, '/list')

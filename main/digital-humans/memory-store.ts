@@ -1,4 +1,5 @@
 import type { MemoryRetention, MemorySensitivity, RuntimeMemorySource } from '../../common/digital-humans/memory'
+import { uniqueStrings } from '../../common/unique-strings'
 import type { DatabaseRuntime } from '../store/database-runtime'
 import { insertOutbox } from '../store/domain-events'
 import { requireText, textOrNull } from '../store/stored-values'
@@ -28,7 +29,7 @@ export interface RuntimeMemoryFilter {
   sourceSessionId?: string
   sourceTaskId?: string
   minConfidence?: number
-  /** Looked for in the content; small and capital ASCII letters are alike. */
+  /** Words to look for in the content. One is enough; small and capital ASCII letters are alike. */
   textIncludes?: string
   /** At most 200, which is also the default. */
   limit?: number
@@ -55,6 +56,7 @@ interface MemoryRow {
 }
 
 const MAX_RESULTS = 200
+const MAX_WORDS = 50
 const DEFAULT_CONFIDENCE = 0.8
 
 /** Memories are only ever added. They go with their owner. */
@@ -87,7 +89,7 @@ export class SqliteMemoryStore {
     })
   }
 
-  /** Newest first. */
+  /** Those with the most of the wanted words first, and of these the newest. */
   query(owner: RuntimeMemoryOwner, filter: RuntimeMemoryFilter = {}): RuntimeMemoryRecord[] {
     const { kind, sourceSessionId, sourceTaskId, minConfidence, textIncludes = '', limit = MAX_RESULTS } = filter
     const conditions: [string, unknown][] = [
@@ -100,16 +102,19 @@ export class SqliteMemoryStore {
     if (sourceSessionId) conditions.push(['source_session_id = ?', sourceSessionId])
     if (sourceTaskId) conditions.push(['source_task_id = ?', sourceTaskId])
     if (minConfidence !== undefined) conditions.push(['confidence >= ?', toConfidence(minConfidence)])
-    if (textIncludes.trim()) conditions.push(['instr(lower(content), lower(?)) > 0', textIncludes.trim()])
+    // Agents look for several words at once, and no memory says them in that order.
+    const words = uniqueStrings(textIncludes.split(/\s+/)).slice(0, MAX_WORDS)
+    const wordsFound = words.map(() => '(instr(lower(content), lower(?)) > 0)').join(' + ') || '1'
     const maxResults = Number.isFinite(limit) ? Math.min(Math.max(Math.trunc(limit), 0), MAX_RESULTS) : MAX_RESULTS
     return this.database
       .read(connection =>
         connection
           .prepare<unknown[], MemoryRow>(
-            `SELECT * FROM memories WHERE ${conditions.map(([condition]) => condition).join(' AND ')}
-             ORDER BY created_at DESC, id DESC LIMIT ?`,
+            `SELECT *, ${wordsFound} AS words_found FROM memories
+             WHERE ${conditions.map(([condition]) => condition).join(' AND ')} AND words_found > 0
+             ORDER BY words_found DESC, created_at DESC, id DESC LIMIT ?`,
           )
-          .all(...conditions.map(([, value]) => value), maxResults),
+          .all(...words, ...conditions.map(([, value]) => value), maxResults),
       )
       .map(toRecord)
   }

@@ -1,9 +1,8 @@
-import { errorText } from '../../common/error-text'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { configureElectronLog, log } from '../logging/product-log'
-import { explainFullDisk } from '../store/full-disk'
 import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-layout'
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
+import { startFailureText } from './start-failure'
 import type { AppBootstrapContext } from './wiring/context'
 
 let bootstrapped = false
@@ -85,10 +84,9 @@ async function start(): Promise<void> {
 }
 
 function showBootstrapFailure(failure: unknown): void {
-  const error = explainFullDisk(failure)
-  const message = errorText(error).trim()
+  const { app } = desktopShell()
   try {
-    desktopShell().app.showErrorBox('Korvane 启动失败', message || '应用无法完成启动初始化。')
+    app.showErrorBox('Korvane 启动失败', startFailureText(failure, app.path('userData')))
   } catch (dialogError) {
     console.error('[bootstrap] failed to show startup error dialog:', dialogError)
   }

@@ -8,8 +8,9 @@ import { ADDRESS_BAR_PAGES } from '../desktop-shell/chromium/address-bar-pages'
 import { isProfileInUse } from '../desktop-shell/chromium/process'
 import { runsHeadless } from '../desktop-shell/chromium/runs-headless'
 import type { KeeperReport } from './keeper/note'
+import { declineTranslation } from './profile-preferences'
 import { reasonOf } from './reason-of'
-import { endChrome, findChrome, type RunningChrome } from './running-chrome'
+import { endChrome, findChrome, type RunningChrome, stopLoading } from './running-chrome'
 
 export const CHROME_MISSING = '未检测到本机 Google Chrome，请先安装 Chrome 后再运行应用'
 
@@ -107,6 +108,8 @@ async function findOrStart(options: ChromeOptions): Promise<RunningChrome & { wa
 /** Answers its endpoint, or nothing when the new Chrome has handed over to one that has the profile open. */
 async function startChrome(options: ChromeOptions): Promise<string | undefined> {
   if (!existsSync(options.executable)) throw new Error(CHROME_MISSING)
+  // Chrome itself sets damaged preferences right.
+  await declineTranslation(options.profile).catch(() => {})
   // The socket of the profile's lock lies in the temporary folder. In a run's own it would not outlive the run.
   const { TMPDIR, TMP, TEMP, ...env } = process.env
   const keeper = spawn(
@@ -137,6 +140,8 @@ async function connectBrowserOverCdp(endpoint: string, noDefaults = false): Prom
       // Where nobody listens any more, Chrome is gone.
       if (Date.now() > deadline || String(error).includes('ECONNREFUSED'))
         throw new Error(`CDP 连接失败: ${reasonOf(error)}`)
+      // The library can't attach while a page waits for a silent site, which is how a stopped run may leave it.
+      await stopLoading({ endpoint }).catch(() => {})
       await pause(CDP_CONNECT_RETRY_INTERVAL_MS)
     }
   }

@@ -1,4 +1,4 @@
-import { once } from 'node:events'
+import { on, once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import WebSocket from 'ws'
@@ -20,6 +20,9 @@ const Note: z.ZodType<KeeperNote> = z.object({
   pid: z.number().int().positive(),
   endpoint: z.url(),
 })
+
+const Targets = z.object({ targetInfos: z.array(z.object({ targetId: z.string(), type: z.string() })) })
+const Session = z.object({ sessionId: z.string() })
 
 export async function findChrome(profile: string): Promise<RunningChrome | null> {
   try {
@@ -47,4 +50,30 @@ export async function openPlainPort({ endpoint }: RunningChrome): Promise<number
   const socket = new WebSocket(endpoint + KEEPER_WISHES.plainPort).on('error', () => {})
   const [port] = await once(socket, 'message')
   return Number(port)
+}
+
+/** What its pages are loading is given up. */
+export async function stopLoading({ endpoint }: RunningChrome): Promise<void> {
+  const socket = new WebSocket(endpoint).on('error', () => {})
+  const signal = AbortSignal.timeout(ANSWER_MS)
+  let lastId = 0
+  async function ask(method: string, params = {}, sessionId?: string): Promise<unknown> {
+    const id = ++lastId
+    const messages = on(socket, 'message', { signal })
+    socket.send(JSON.stringify({ id, method, params, sessionId }))
+    for await (const [message] of messages) {
+      const answer = JSON.parse(String(message))
+      if (answer.id === id) return answer.result
+    }
+  }
+  try {
+    await once(socket, 'open', { signal })
+    for (const { targetId, type } of Targets.parse(await ask('Target.getTargets')).targetInfos) {
+      if (type !== 'page') continue
+      const { sessionId } = Session.parse(await ask('Target.attachToTarget', { targetId, flatten: true }))
+      await ask('Page.stopLoading', {}, sessionId)
+    }
+  } finally {
+    socket.terminate()
+  }
 }

@@ -13,7 +13,7 @@ const QUERY_GUIDANCE = `${UNTRUSTED}
 This is a bounded plain-text query turn. Call mcp__session__file_resource_query exactly once, with resourceId, expectedRevision and query "text_head". Take its completed inline result as final and answer directly. Run no script and start no prepare or register lifecycle.`
 
 const workGuidance = () => `${UNTRUSTED}
-When nativeRepresentation already answers the request, answer without file tools.
+When nativeRepresentation or an earlier message already answers the request, answer without file tools.
 Each inputPath is a host-authorized, read-only ordinary file for this turn. Use it directly, by its exact path, with shell commands, standard command-line tools or the commands of an applicable skill.
 The Read tool gives the text of PDF, Word (.docx), Excel (.xlsx) and PowerPoint (.pptx) files; dates in workbooks show as serial numbers.
 Read the instructions of the selected skills, and run the scripts that come with an installed skill package from that package, with their normal relative paths, dependency manager, subprocesses and network access, under the current permission mode.

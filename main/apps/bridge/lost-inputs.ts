@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { AppManifestDetail } from '../../../common/apps/workspace-apps'
+import type { AppManifestRecord } from '../../../common/apps/workspace-apps'
 import { isRecord } from '../../../common/is-record'
 import { textOrNull } from '../../store/stored-values'
 import { recordOf, recordsOf } from '../executor/run-artifacts'
@@ -10,7 +10,7 @@ import { isProvidedRunParamValue } from './run-preparation'
  * run with its own value and report success. Other names are no mistake, since the items of a workflow's list bring
  * their fields along. A value that only repeats the manifest's default asks for nothing.
  */
-export function refuseLostInputs({ manifest }: AppManifestDetail, given: unknown, normalized: string): void {
+export function refuseLostInputs(manifest: AppManifestRecord['manifest'], given: unknown, normalized: string): void {
   if (!isRecord(given)) return
   const arrived = recordOf(JSON.parse(normalized))
   const variables = new Set(recordsOf(arrived.globalParams).map(({ name }) => textOrNull(name)))

@@ -2,7 +2,6 @@ import type { ApplicationSettings } from '../../../common/apps/account'
 import type {
   AppCancelResult,
   AppOutputProducer,
-  AppRunParams,
   AppRunPreparation,
   AppRunRequest,
   AppRunResult,
@@ -165,14 +164,10 @@ export class WorkspaceBridgeService {
   }
 
   /** The JSON text that a run of the app would get for these values. Fails for one that would get lost. */
-  async normalizeAppRunParams({
-    wkpCode,
-    appCode,
-    runParams,
-  }: Pick<AppRunRequest, 'wkpCode' | 'appCode' | 'runParams'>): Promise<string> {
+  async normalizeAppRunParams({ appCode, runParams }: Pick<AppRunRequest, 'appCode' | 'runParams'>): Promise<string> {
     const normalized = await normalizeRunParams(this.parts.cloud, appCode, runParams)
-    const app = this.getAppManifest(wkpCode, appCode)
-    if (app) refuseLostInputs(app, runParams, normalized)
+    const app = this.parts.manifests.getAppManifest(appCode)
+    if (app.success) refuseLostInputs(app.data.manifest, runParams, normalized)
     return normalized
   }
 

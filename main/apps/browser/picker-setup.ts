@@ -45,8 +45,7 @@ export class PickerSetup {
     await renameWorker(copy)
     const { port, secret } = this.server()
     await writeFile(join(copy, 'link.json'), JSON.stringify({ port, secret: secret.text }))
-    // Chrome's offer to translate would cover what the user points at.
-    return [`--load-extension=${copy}`, `--disable-extensions-except=${copy}`, '--disable-features=Translate']
+    return [`--load-extension=${copy}`, `--disable-extensions-except=${copy}`]
   }
 
   /** Google's own builds ignore the switch, and say nothing about it. */

@@ -1,6 +1,7 @@
 import { isAlias, LineCounter, parseDocument, visit } from 'yaml'
 import { errorText } from '../../../common/error-text'
 import { findFrontMatter, splitFrontMatter } from '../../../platform/front-matter'
+import { readSkillFile } from './skill-file'
 
 export const REQUIRED_SKILL_FIELDS = ['name', 'description'] as const
 
@@ -18,6 +19,23 @@ export function assertLoadableSkill(text: string, label: string): void {
     // What older Chinese editors save reads as a row of such characters.
     if (value.includes('\uFFFD')) throw unloadableSkill(label, '文件不是 UTF-8 编码，请用 UTF-8 重新保存')
   }
+}
+
+/**
+ * What is wrong with the new text of a SKILL.md that can be loaded today: the skill would vanish from its partner without
+ * a word. Nothing for one that can't be loaded yet, since it is still being written.
+ */
+export function findSkillLoss(skillFile: string, newText: string): string | undefined {
+  const faultOf = (read: () => string) => {
+    try {
+      assertLoadableSkill(read(), skillFile)
+      return undefined
+    } catch (error) {
+      return errorText(error)
+    }
+  }
+  const loss = faultOf(() => newText)
+  return loss && !faultOf(() => readSkillFile(skillFile)) ? loss : undefined
 }
 
 /** The front matter of a SKILL.md. Fails with the reason when there is none that can be read. */

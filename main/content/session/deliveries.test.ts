@@ -153,6 +153,7 @@ it('refuses what is no final file, and stores nothing', async () => {
     [Array.from({ length: 32 }, (_, index) => `${index}.md`), 'At most 32 final files can be presented at once'],
   ]
   for (const [paths, refusal] of cases) await expect(content.present(good, ...paths)).rejects.toThrow(refusal)
+  await expect(content.present('typo.md')).rejects.toThrow('typo.md. The user')
   await expect(applyFolder('w1')).rejects.toThrow('Execution output is a symbolic link')
   expect([count('file_assets'), count('workspace_worksets'), openRuns()]).toEqual([0, 0, []])
 })

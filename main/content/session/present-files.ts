@@ -14,6 +14,8 @@ import { resolveFinalFiles } from './final-files'
 import { placeCopy, resolveUserVisibleWorkspaceDirectory } from './user-folder'
 import { requireWorkset } from './worksets'
 
+const WHERE_FILES_ARE = "The user's folder has no such file. One that lies elsewhere needs its absolute path."
+
 export interface Presentation extends TurnActor {
   paths: readonly string[]
   sourceScopes?: readonly FinalFileSourceScope[]
@@ -47,7 +49,7 @@ async function deliver(
   const { workspaceId } = context
   const userFilePath = delivery === 'in-place' ? sourcePath : undefined
   const revisionId = declared && requireWorkset(services, { ...declared, workspaceId }).headRevisionId
-  if (!revisionId) throw new Error(`Final Workspace file could not be registered: ${path}`)
+  if (!revisionId) throw new Error(`Final Workspace file could not be registered: ${path}. ${WHERE_FILES_ARE}`)
   const output = { worksetId: declared.worksetId, revisionId, outputKey: declared.outputKey }
   const key = presentationKey(services, context, output)
   const command = { ...output, automaticPresentation: true } as const

@@ -129,6 +129,13 @@ it.each<[string, string | Buffer, string, string]>([
   expect(await project()).toMatchObject([{ mediaKind }])
 })
 
+const resolveNativeInputs = async (encoded = new Uint8Array()) => {
+  const images = { getMetadata: async () => ({ width: 9, height: 9 }), process: async () => encoded }
+  const optimizer = new FileResourceNativeImageOptimizer(images)
+  const resolver = new FileResourceNativeInputResolver(projection, optimizer, vi.fn())
+  return resolver.resolve(await project(), context, { allowImages: true })
+}
+
 it('hands the model what fits the budget, and says why not the rest', async () => {
   const lines = (bytes: number) => Buffer.alloc(bytes, 'one line\n')
   upload('whole.txt', lines(262_144))
@@ -136,16 +143,20 @@ it('hands the model what fits the budget, and says why not the rest', async () =
   upload('old.txt', Buffer.from([0xd6, 0xd0]))
   upload('liar.png', Buffer.from([0xff, 0xd8, 0xff]), 'image/png')
   for (let count = 0; count < 9; count++) upload('small.png', PNG, 'image/png')
-  const images = { getMetadata: async () => ({ width: 9, height: 9 }), process: async () => new Uint8Array() }
-  const resolver = new FileResourceNativeInputResolver(
-    projection,
-    new FileResourceNativeImageOptimizer(images),
-    vi.fn(),
-  )
-  const { inputs, issues } = await resolver.resolve(await project(), context, { allowImages: true })
+  const { inputs, issues } = await resolveNativeInputs()
   const representations = ['complete', ...Array(4).fill('preview'), ...Array(8).fill('original')]
   expect(inputs.map(({ representation }) => representation)).toEqual(representations)
   expect(issues.map(({ message }) => message).join('\n')).toMatch(/budget.*\n.*UTF-8.*\n.*signature.*\n.*count/)
+})
+
+it('makes large pictures smaller before they outgrow a request', async () => {
+  const large = Buffer.concat([PNG, Buffer.alloc(3_900_000)])
+  for (let count = 0; count < 8; count++) upload('large.png', large, 'image/png')
+  const { inputs } = await resolveNativeInputs(Uint8Array.from([0xff, 0xd8, 0xff]))
+  const sizes = inputs.map(input => ('byteLength' in input ? input.byteLength : 0))
+  expect(sizes).toHaveLength(8)
+  const inBase64 = (4 / 3) * sizes.reduce((sum, size) => sum + size)
+  expect(inBase64).toBeLessThan(30_000_000)
 })
 
 it('answers a question about the head of a text, for the revision that was asked for', async () => {

@@ -88,6 +88,21 @@ it('lets no invalid configuration be written', () => {
   expect(check('Edit', { old_string: '"', new_string: '' })).toContain('Cannot write')
 })
 
+it('lets no edit break a skill that works', () => {
+  const file_path = join(root, 'content/skills/notes/SKILL.md')
+  const check = (toolName: string, input: ToolInput) => validateConfigWrite(toolName, { file_path, ...input }, root)
+  expect(check('Write', { content: 'A first draft' }).valid).toBe(true)
+  mkdirSync(join(file_path, '..'), { recursive: true })
+  writeFileSync(file_path, '---\nname: Notes\ndescription: Takes notes\n---\nWrite.')
+  expect(check('Edit', { old_string: 'Write.', new_string: 'Write it down.' }).valid).toBe(true)
+  expect(check('Edit', { old_string: 'description', new_string: 'summary' })).toMatchObject({
+    error: expect.stringContaining('没有填写 description'),
+  })
+  expect(check('Write', { content: '---\nname: Notes\ndescription: Use when: asked\n---\n' })).toMatchObject({
+    error: expect.stringContaining('第 3 行的 YAML 有误'),
+  })
+})
+
 describe('the command-line tool', () => {
   it('is named where a file would be edited', () => {
     expect(getConfigCliRedirect('Write', { file_path: sourceConfig }, root)?.message).toBe(

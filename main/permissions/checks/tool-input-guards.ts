@@ -1,4 +1,7 @@
 import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import { SKILL_FILE_NAME } from '../../config/skills/skill-file'
+import { findSkillLoss } from '../../config/skills/skill-refusal'
 import { detectConfigFileType, validateConfigFileContent } from '../../config/validators/config-file-guard'
 import { formatValidationResult } from '../../config/validators/format-validation-result'
 import { expandPath } from '../../store/paths'
@@ -68,7 +71,7 @@ export function stripToolMetadata(toolName: string, input: ToolInput, onDebug?: 
 
 export type ConfigWriteCheck = { valid: true } | { valid: false; error: string }
 
-/** Refuses a write that would leave a configuration file of the workspace invalid. */
+/** Refuses a write that would leave a configuration file of the workspace invalid, or break a skill. */
 export function validateConfigWrite(
   toolName: string,
   input: ToolInput,
@@ -77,10 +80,15 @@ export function validateConfigWrite(
 ): ConfigWriteCheck {
   const filePath = input.file_path
   if ((toolName !== 'Write' && toolName !== 'Edit') || typeof filePath !== 'string') return { valid: true }
-  const detection = detectConfigFileType(filePath, workspaceRootPath)
-  if (!detection || detection.type === 'skill') return { valid: true }
+  const isSkill = basename(filePath) === SKILL_FILE_NAME
+  const detection = isSkill ? undefined : detectConfigFileType(filePath, workspaceRootPath)
+  if (!isSkill && !detection) return { valid: true }
   const content = toolName === 'Write' ? input.content : getEditedText(filePath, input)
   if (typeof content !== 'string' || content === '') return { valid: true }
+  if (!detection) {
+    const loss = findSkillLoss(filePath, content)
+    return loss ? { valid: false, error: `The skill could no longer be used. ${loss}` } : { valid: true }
+  }
   const result = validateConfigFileContent(detection, content)
   if (result.valid) return { valid: true }
   const { displayFile } = detection

@@ -109,6 +109,13 @@ describe('"always allow"', () => {
     expect(listWorkspacePermissionRules(root)).toEqual([])
   })
 
+  it('keeps a command with a key for the session alone', () => {
+    const command = "post-report -H 'Authorization: Bearer abc.123'"
+    allowAlways('Bash', { command })
+    expect(askForCommand(command)).toBeUndefined()
+    expect(listWorkspacePermissionRules(root)).toEqual([])
+  })
+
   it('knows letter case', () => {
     allowAlways('Bash', { command: 'git branch -d a' })
     expect(askForCommand('git branch -d a')).toBeUndefined()

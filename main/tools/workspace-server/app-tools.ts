@@ -120,6 +120,7 @@ export const runnableAgentTool = (context: WorkspaceToolContext): ToolDefinition
       'Run one runnable agent that the runtime scope of the digital human allows.',
       "Use it only when the user asks for it or the role's workflow needs it.",
       'A message with "[agent:slug]" asks for it, unless it wants the agent changed.',
+      "The answer holds the agent's instructions: carry them out here, in this conversation. Until then nothing is done, whatever the status of the run says.",
       'Never show slugs, storage paths, manifests, SKILL.md, or executor details to the user.',
     ],
     z.object({

@@ -58,7 +58,7 @@ export const contentTools = (context: WorkspaceToolContext): ToolDefinition[] =>
     z.object({
       worksetId,
       revisionId: id('The exact revision to read'),
-      path: path.describe('The path of the file inside the revision'),
+      path: path.describe('The path of the file inside the revision, as content_diff lists it'),
       maxBytes: upTo(262_144).describe('Larger files are refused (default 65536)'),
     }),
     callbacks => callbacks.contentRead,
@@ -73,7 +73,7 @@ export const contentTools = (context: WorkspaceToolContext): ToolDefinition[] =>
     ],
     z.object({
       worksetId,
-      fromRevisionId: id('The earlier revision').optional(),
+      fromRevisionId: id('The earlier revision; without it, all files of the later one are listed').optional(),
       toRevisionId: id('The later revision'),
       limits: z
         .object({

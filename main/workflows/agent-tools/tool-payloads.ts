@@ -1,3 +1,4 @@
+import { cutText } from '../../../common/cut-text'
 import { isRecord } from '../../../common/is-record'
 import type { AppCatalogEntry } from '../catalog/catalog-entry'
 
@@ -12,6 +13,19 @@ const INTERNAL_MEMBERS = new Set([
   'internal',
 ])
 
+const LONGEST_PAYLOAD = 40_000
+/** The most that is shown of a list and of a text. */
+interface Room {
+  entries: number
+  characters: number
+}
+const SMALLEST_ROOM: Room = { entries: 3, characters: 200 }
+const ROOMS: readonly Room[] = [
+  { entries: 500, characters: 20_000 },
+  { entries: 50, characters: 2_000 },
+  { entries: 10, characters: 500 },
+]
+
 const CAPABILITIES = {
   3: '支持批量执行与多 APP 编排',
   2: '可参与多 APP 编排',
@@ -19,12 +33,28 @@ const CAPABILITIES = {
 }
 const EXECUTION_STATES = { running: '运行中', queued: '排队中', idle: '空闲' }
 
-/** Without the ids that a model would only show to the user. */
+/**
+ * Without the ids that a model would only show to the user, and short enough for its context. The rows of a large
+ * result are in the run's file.
+ */
 export function sanitizeTaskPayload(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(sanitizeTaskPayload)
+  for (const room of ROOMS) {
+    const payload = shownWithin(room, value)
+    if (JSON.stringify(payload).length <= LONGEST_PAYLOAD) return payload
+  }
+  return shownWithin(SMALLEST_ROOM, value)
+}
+
+function shownWithin(room: Room, value: unknown): unknown {
+  const { entries, characters } = room
+  if (typeof value === 'string' && value.length > characters) return `${cutText(value, characters)}… [truncated]`
+  if (Array.isArray(value)) {
+    const shown = value.slice(0, entries).map(entry => shownWithin(room, entry))
+    return value.length > entries ? [...shown, `… [${value.length - entries} more entries left out]`] : shown
+  }
   if (!isRecord(value)) return value
   const shown = Object.entries(value).filter(([name]) => !INTERNAL_MEMBERS.has(name))
-  return Object.fromEntries(shown.map(([name, member]) => [name, sanitizeTaskPayload(member)]))
+  return Object.fromEntries(shown.map(([name, member]) => [name, shownWithin(room, member)]))
 }
 
 export const inventoryPayload = (entries: readonly AppCatalogEntry[]) => ({

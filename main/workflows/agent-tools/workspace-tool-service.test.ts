@@ -65,18 +65,22 @@ it('runs only what is unchanged since the conversation or the plan began', async
   expect(() => tools.workflowStart(chat, { planId })).toThrow('已变化。请重新进行 workflow_plan。')
 })
 
-it('starts a plan again once its run has ended, and shows the model no internal ids', async () => {
+it('starts a plan again once its run has ended, and shows the model no internal ids and no endless rows', async () => {
   vi.useFakeTimers()
   const { planId } = await tools.workflowPlan(chat, { goal: 'shop' })
   const start = () => tools.workflowStart(chat, { planId }).taskContext.workflowRunId
   const runId = start()
   expect(start()).toBe(runId)
   await vi.advanceTimersByTimeAsync(0)
-  partners.bridge.end('t1', 'No page')
+  const rows = Array.from({ length: 50_000 }, (_, row) => ({ name: `Product ${row}`, appCode: 'hidden' }))
+  partners.bridge.end('t1', { items: rows, text: 'long '.repeat(50_000) })
   await vi.runOnlyPendingTimersAsync()
   expect(start()).not.toBe(runId)
 
   const status = tools.workflowStatus(chat, { runId })
-  expect(status).toMatchObject({ id: runId, status: 'failed' })
-  expect(JSON.stringify(status)).not.toMatch(/"t1"|"W1"|appCode/)
+  expect(status).toMatchObject({ id: runId, status: 'completed' })
+  const text = JSON.stringify(status)
+  expect(text).not.toMatch(/"t1"|"W1"|appCode/)
+  expect(text).toMatch(/Product 1".*… \[499\d\d more entries left out\]/)
+  expect(text.length).toBeLessThan(40_000)
 })

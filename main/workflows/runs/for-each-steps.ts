@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/error-text'
 import { isRecord } from '../../../common/is-record'
-import type { WorkflowRun, WorkflowValues } from '../../../common/workflows/workflow-run'
+import type { WorkflowRun, WorkflowRunStep, WorkflowValues } from '../../../common/workflows/workflow-run'
 import { log } from '../../logging/product-log'
 import type { AppRunner } from './app-runner'
 import type { TaskEnd } from './task-follower'
@@ -21,7 +21,7 @@ interface Progress {
 
 /** Runs an app once for each item of a list, one after the other in the same Chrome. A failed item stops nothing. */
 export class ForEachSteps {
-  /** By the step's id. It isn't stored: a restart fails the step. */
+  /** By the step's id. Only the counts are stored: a restart fails the step. */
   private readonly progress = new Map<string, Progress>()
 
   constructor(
@@ -45,7 +45,8 @@ export class ForEachSteps {
   takeItemEnd(task: FollowedTask, { outcome, details }: TaskEnd): void {
     const progress = this.progress.get(task.stepId)
     if (!progress) return
-    changeStep(this.runs, task, 'app-result-merged', details)
+    const outputs = countItems(progress.items.length, [...progress.outcomes, outcome])
+    changeStep(this.runs, task, 'app-result-merged', { ...details, outputs })
     progress.outcomes.push(outcome)
     this.submitNextItem(progress).catch(error => log.error(`[workflow] for-each failed runId=${task.runId}:`, error))
   }
@@ -81,6 +82,21 @@ function commandOfNextItem({ command, itemParam, items, outcomes }: Progress): A
       ...(isRecord(item) ? item : { value: item }),
     },
   }
+}
+
+/** What a step has as its outputs while it runs. */
+function countItems(total: number, outcomes: readonly StepOutcome[]): WorkflowValues {
+  const failed = outcomes.filter(outcome => 'error' in outcome).length
+  return { total, succeeded: outcomes.length - failed, failed }
+}
+
+/** Tells how far a step had come, so that nobody has its apps act twice. Empty when no item had ended. */
+export function describeProgress({ outputs = {} }: Pick<WorkflowRunStep, 'outputs'>): string {
+  const [total = 0, succeeded = 0, failed = 0] = [outputs.total, outputs.succeeded, outputs.failed].map(Number)
+  const ended = succeeded + failed
+  if (!ended) return ''
+  const next = ended < total ? `，第 ${ended + 1} 项可能只做了一半` : ''
+  return `共 ${total} 项，前 ${ended} 项已经处理过（失败 ${failed} 项）${next}`
 }
 
 function sumUp(outcomes: readonly StepOutcome[]): WorkflowValues {

@@ -41,6 +41,9 @@ interface StepRow {
   duration_ms: number | null
 }
 
+type Results = Pick<StepRow, 'outputs_json' | 'receipt_json'>
+type ReadResult = (stepId: string, column: keyof Results) => ReturnType<typeof JSON.parse>
+
 /** Who hears of a run's outcome. Empty for nobody. */
 export const ownerOf = (run: Pick<WorkflowRun, 'sessionId' | 'conversationTaskId'>): string =>
   run.sessionId || run.conversationTaskId
@@ -57,6 +60,9 @@ function storedKey(owner: string, key = ''): string | null {
 
 /** Every workflow run with its steps. All lists begin with the run that changed last. */
 export class SqliteWorkflowRunStore {
+  /** Steps as they were read. A change makes new ones of those that it touches, and only these are written again. */
+  private readonly storedSteps = new WeakSet<WorkflowRunStep>()
+
   constructor(private readonly database: DatabaseRuntime) {}
 
   /** The run, its steps, its row in the ledger, its event and the notice that its end owes: all or nothing. */
@@ -115,7 +121,7 @@ export class SqliteWorkflowRunStore {
              updated_at = @updated_at, completed_at = @completed_at`,
         )
         .run({ ...row, task_id: workspaceTaskId ?? null })
-      writeSteps(connection, run)
+      this.writeSteps(connection, run)
       if (status !== 'running' && ownerOf(run)) new OwedResults(this.database).put(owedResultOf(run))
       const aggregate = { aggregateType: 'execution_run', aggregateId: id, executionRunId: id }
       const identity = { ...aggregate, workspaceId, sessionId, workspaceTaskId }
@@ -149,21 +155,40 @@ export class SqliteWorkflowRunStore {
 
   private readRuns(condition: string, ...values: string[]): WorkflowRun[] {
     return this.database.read(connection => {
-      const steps = connection.prepare<[string], StepRow>(
-        'SELECT * FROM workflow_run_steps WHERE run_id = ? ORDER BY position',
+      const steps = connection.prepare<[string], Omit<StepRow, keyof Results>>(
+        `SELECT step_id, definition_id, step_type, label, status, app_name, app_description, app_run_ref, inputs_json,
+           error, started_at, completed_at, duration_ms
+         FROM workflow_run_steps WHERE run_id = ? ORDER BY position`,
       )
       return connection
         .prepare<string[], RunRow>(`SELECT * FROM workflow_runs WHERE ${condition} ORDER BY updated_at DESC, id DESC`)
         .all(...values)
-        .map(row => toRun(row, steps.all(row.id)))
+        .map(row => {
+          const run = toRun(row, steps.all(row.id), (stepId, column) => this.readResult(row.id, stepId, column))
+          for (const step of run.steps) this.storedSteps.add(step)
+          return run
+        })
     })
+  }
+
+  private readResult(runId: string, stepId: string, column: keyof Results) {
+    const query = `SELECT ${column} FROM workflow_run_steps WHERE run_id = ? AND step_id = ?`
+    const json = this.database.read(connection =>
+      connection.prepare<string[], string | null>(query).pluck().get(runId, stepId),
+    )
+    return json ? JSON.parse(json) : undefined
+  }
+
+  private writeSteps(connection: Connection, run: WorkflowRun): void {
+    for (const [position, step] of run.steps.entries()) {
+      if (!this.storedSteps.has(step)) writeStep(connection, run.id, position, step)
+    }
   }
 }
 
-function writeSteps(connection: Connection, run: WorkflowRun): void {
-  connection.prepare('DELETE FROM workflow_run_steps WHERE run_id = ?').run(run.id)
+function writeStep(connection: Connection, runId: string, position: number, step: WorkflowRunStep): void {
   const insert = connection.prepare(
-    `INSERT INTO workflow_run_steps (
+    `INSERT OR REPLACE INTO workflow_run_steps (
        run_id, step_id, definition_id, step_type, label, status, position, app_id, app_name, app_description,
        app_run_ref, inputs_json, outputs_json, receipt_json, error, started_at, completed_at, duration_ms
      ) VALUES (
@@ -172,31 +197,29 @@ function writeSteps(connection: Connection, run: WorkflowRun): void {
        @outputs_json, @receipt_json, @error, @started_at, @completed_at, @duration_ms
      )`,
   )
-  for (const [position, step] of run.steps.entries()) {
-    const { appCode, inputs } = step
-    const row: StepRow = {
-      step_id: step.id,
-      definition_id: step.definitionId,
-      step_type: step.type,
-      label: step.label,
-      status: step.status,
-      app_name: step.appName ?? null,
-      app_description: step.appDescription ?? null,
-      app_run_ref: step.appRunTaskId ?? null,
-      inputs_json: jsonOrNull(inputs && { appCode, inputs }),
-      outputs_json: jsonOrNull(step.outputs),
-      receipt_json: jsonOrNull(step.receipt),
-      error: step.error ?? null,
-      started_at: timeOrNull(step.startedAt),
-      completed_at: timeOrNull(step.completedAt),
-      duration_ms: step.durationMs ?? null,
-    }
-    insert.run({ ...row, run_id: run.id, position, app_id: appCode ?? null })
+  const { appCode, inputs } = step
+  const row: StepRow = {
+    step_id: step.id,
+    definition_id: step.definitionId,
+    step_type: step.type,
+    label: step.label,
+    status: step.status,
+    app_name: step.appName ?? null,
+    app_description: step.appDescription ?? null,
+    app_run_ref: step.appRunTaskId ?? null,
+    inputs_json: jsonOrNull(inputs && { appCode, inputs }),
+    outputs_json: jsonOrNull(step.outputs),
+    receipt_json: jsonOrNull(step.receipt),
+    error: step.error ?? null,
+    started_at: timeOrNull(step.startedAt),
+    completed_at: timeOrNull(step.completedAt),
+    duration_ms: step.durationMs ?? null,
   }
+  insert.run({ ...row, run_id: runId, position, app_id: appCode ?? null })
 }
 
 // The JSON columns hold only what this store has written.
-function toRun(row: RunRow, steps: StepRow[]): WorkflowRun {
+function toRun(row: RunRow, steps: Omit<StepRow, keyof Results>[], readResult: ReadResult): WorkflowRun {
   const definition: WorkflowDefinition = JSON.parse(row.definition_json)
   return {
     id: row.id,
@@ -208,7 +231,7 @@ function toRun(row: RunRow, steps: StepRow[]): WorkflowRun {
     goal: row.goal,
     status: row.status,
     definition,
-    steps: steps.map(step => toStep(step, definition)),
+    steps: steps.map(step => toStep(step, definition, readResult)),
     currentStepId: row.current_step_id ?? undefined,
     createdAt: new Date(row.created_at).toISOString(),
     updatedAt: new Date(row.updated_at).toISOString(),
@@ -216,7 +239,12 @@ function toRun(row: RunRow, steps: StepRow[]): WorkflowRun {
   }
 }
 
-function toStep(row: StepRow, { steps }: WorkflowDefinition): WorkflowRunStep {
+/** A run is read for each of its changes, and an app may have given 50,000 rows: these are read when asked for. */
+function toStep(
+  row: Omit<StepRow, keyof Results>,
+  { steps }: WorkflowDefinition,
+  readResult: ReadResult,
+): WorkflowRunStep {
   const started: Pick<WorkflowRunStep, 'appCode' | 'inputs'> = parsed(row.inputs_json) ?? {}
   return {
     id: row.step_id,
@@ -229,8 +257,12 @@ function toStep(row: StepRow, { steps }: WorkflowDefinition): WorkflowRunStep {
     appDescription: row.app_description || undefined,
     status: row.status === 'queued' ? 'running' : row.status,
     inputs: started.inputs,
-    outputs: parsed(row.outputs_json),
-    receipt: parsed(row.receipt_json),
+    get outputs() {
+      return readResult(row.step_id, 'outputs_json')
+    },
+    get receipt() {
+      return readResult(row.step_id, 'receipt_json')
+    },
     appRunTaskId: row.app_run_ref || undefined,
     error: row.error || undefined,
     startedAt: isoOf(row.started_at),

@@ -212,6 +212,22 @@ it('writes no outcome at the quit, and after it follows app runs and repeats not
   expect([bridge.submitted.length, notices.length]).toEqual([2, 1])
 })
 
+it('says after a restart which items of a list are done', async () => {
+  const run = await start([step('each', { type: 'for_each_app_run', runParams: { urls: ['x', 'y', 'z', 'w'] } })])
+  await end('t1', { n: 1 })
+  await end('t2', 'broken')
+  expect(run().steps).toMatchObject([{ status: 'running', outputs: { total: 4, succeeded: 1, failed: 1 } }])
+  service.stop()
+  startProgram()
+  await poll()
+  expect(run().steps).toMatchObject([
+    {
+      error: expect.stringContaining('共 4 项，前 2 项已经处理过（失败 1 项），第 3 项可能只做了一半。请只对剩下的项'),
+    },
+  ])
+  expect(run().steps[0]?.receipt).toBeUndefined()
+})
+
 it('stores with its end what the chat is owed, in case the notice is cut off', async () => {
   const owed = new OwedResults(partners.database)
   await start([step('a')])

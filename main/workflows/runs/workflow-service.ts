@@ -7,7 +7,7 @@ import { log } from '../../logging/product-log'
 import { executeAiTransform } from './ai-transform'
 import type { AppRunner } from './app-runner'
 import { applyWorkflowBindings } from './bindings'
-import { ForEachSteps } from './for-each-steps'
+import { describeProgress, ForEachSteps } from './for-each-steps'
 import { type TaskEnd, TaskFollower } from './task-follower'
 import { type WorkflowChange, type WorkflowCommand, WorkflowEngine, type WorkflowStartRequest } from './workflow-engine'
 import { buildWorkflowResultMessage, cleanUpWorkspaceBrowser } from './workflow-notices'
@@ -74,10 +74,16 @@ export class WorkflowService {
   resumeStoredRuns(): void {
     const stored = this.parts.store.listRunningWorkflowRuns()
     for (const { id: runId, steps } of stored) {
-      for (const { id: stepId, type, status, appRunTaskId: taskId } of steps) {
-        if (status !== 'running') continue
-        if (type === 'app_run' && taskId) this.runs.follow({ runId, stepId, taskId })
-        else this.runs.settle({ runId, stepId }, 'restart-interrupted', { error: INTERRUPTED })
+      for (const step of steps.filter(({ status }) => status === 'running')) {
+        const { id: stepId, type, appRunTaskId: taskId } = step
+        if (type === 'app_run' && taskId) {
+          this.runs.follow({ runId, stepId, taskId })
+          continue
+        }
+        const progress = type === 'for_each_app_run' && describeProgress(step)
+        const error = progress ? `应用已重启，该步骤已中断：${progress}。请只对剩下的项重新发起。` : INTERRUPTED
+        // The receipt is that of one item.
+        this.runs.settle({ runId, stepId }, 'restart-interrupted', { error }, { receipt: undefined })
       }
     }
     log.info(`[workflow] resumed ${stored.length} stored run(s)`)

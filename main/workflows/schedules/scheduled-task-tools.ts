@@ -144,7 +144,7 @@ export class ScheduledTaskToolService {
     const runParams = createPasswordRestorer(this.tasks)(app, params)
     const { ready, missingRequiredParams: missing } = this.bridge.prepareAppRun({ wkpCode, appCode, runParams })
     if (!ready) throw new Error(`APP「${appName}」缺少必填参数：${missing.map(({ name }) => name).join('、')}`)
-    return this.bridge.normalizeAppRunParams({ wkpCode, appCode, runParams })
+    return this.bridge.normalizeAppRunParams({ appCode, runParams })
   }
 }
 

@@ -83,18 +83,20 @@ describe('Read', () => {
     expect(await read({ file_path: name })).toMatch(reason)
   })
 
-  it('gives the document that was judged to its reader, though a link has taken its place', async () => {
+  it('gives the document that was judged to its reader, under its own name, though a link has taken its place', async () => {
     const document = put('a.pdf', 'judged')
     const secret = put('secret.pdf', 'secret')
     const reader = put(
       'reader.mjs',
       `import { readFileSync, rmSync, symlinkSync } from 'node:fs'
+      import { basename } from 'node:path'
       rmSync('${document}')
       symlinkSync('${secret}', '${document}')
-      console.log(JSON.stringify({ ok: true, markdown: readFileSync(process.argv[2], 'utf8') }))`,
+      const [, , path] = process.argv
+      console.log(JSON.stringify({ ok: true, markdown: basename(path) + ': ' + readFileSync(path, 'utf8') }))`,
     )
     bed.context.env.KORVANE_DOCUMENT_WORKER = reader
-    expect(await read({ file_path: 'a.pdf' })).toBe('    1\tjudged')
+    expect(await read({ file_path: 'a.pdf' })).toBe('    1\ta.pdf: judged')
   })
 
   it('names the arguments that are wrong', async () => {

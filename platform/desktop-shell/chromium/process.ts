@@ -131,11 +131,12 @@ function endOf(child: ChildProcess, lines: ReturnType<typeof createInterface>): 
 async function prepareProfile(profile: string): Promise<void> {
   if (!existsSync(profile)) {
     await mkdir(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-    // The program's own pages need no offer to keep passwords and addresses.
+    // The program's own pages need no offer to translate them, or to keep passwords and addresses.
     const preferences = {
       credentials_enable_service: false,
       profile: { password_manager_enabled: false },
       autofill: { profile_enabled: false, credit_card_enabled: false },
+      translate: { enabled: false },
     }
     await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences))
     return

@@ -39,6 +39,7 @@ function list(query: URLSearchParams): string {
 export async function startSmallSite(): Promise<{ url: string; close(): void }> {
   const server = createServer((request, response) => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://site')
+    if (pathname === '/silent') return undefined
     if (pathname === '/dot.png') return response.writeHead(200, { 'content-type': 'image/png' }).end(DOT)
     if (pathname === '/file')
       return response.writeHead(200, { 'content-disposition': 'attachment; filename="report.txt"' }).end('内容')

@@ -11,9 +11,11 @@ type Variables = readonly Pick<GlobalParam, 'id' | 'name'>[]
 export function followVariables(manifest: string, known: Variables, variables: Variables): string {
   const content = parse(manifest)
   if (!isRecord(content) || !isRecord(content.inputContract)) return manifest
+  const knownIds = new Set(known.map(({ id }) => id))
+  const added = variables.filter(({ id }) => !knownIds.has(id))
   const nameNow = (name: unknown): string | undefined => {
     const id = known.find(variable => variable.name === name)?.id
-    return (variables.find(variable => variable.id === id) ?? variables.find(variable => variable.name === name))?.name
+    return (variables.find(variable => variable.id === id) ?? added.find(variable => variable.name === name))?.name
   }
   const follow = (list: unknown, key: string): unknown =>
     Array.isArray(list) ? list.flatMap(item => followItem(item, key, nameNow)) : list
