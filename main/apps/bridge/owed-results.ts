@@ -15,7 +15,7 @@ export const cutOff = (appName: string): string =>
   `程序在应用「${appName}」给出结果之前退出了。它不会自动重来；它做到了哪一步，请看“运行日志”。`
 
 export const untold = (subject: string, status: string): string =>
-  `${subject}${status === 'completed' ? '已经运行完了，不必重来' : '没有运行成功'}，只是数字伙伴没能把结果告诉您。详情请看“运行日志”。`
+  `${subject}${status === 'completed' ? '已经运行完了，不必重来，只是' : '没有运行成功，'}数字伙伴没能把结果告诉您。详情请看“运行日志”。`
 
 /** Outlives the process, so that no conversation waits for ever for a result that a quit or a crash has cut off. */
 export class OwedResults {
