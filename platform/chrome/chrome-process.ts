@@ -48,7 +48,7 @@ export async function openChrome(options: ChromeOptions): Promise<OpenChrome> {
   await mkdir(options.profile, { recursive: true, mode: 0o700 })
   const { endpoint, wasStarted } = await findOrStart(options)
   try {
-    const browser = await connectBrowserOverCdp(endpoint, options.forUser)
+    const browser = await connectBrowserOverCdp(endpoint, { noDefaults: options.forUser, wasStarted })
     const [context] = browser.contexts()
     if (context) return { endpoint, browser, context, wasStarted }
     await browser.close().catch(() => {})
@@ -130,7 +130,10 @@ async function startChrome(options: ChromeOptions): Promise<string | undefined> 
   return endpoint
 }
 
-async function connectBrowserOverCdp(endpoint: string, noDefaults = false): Promise<Browser> {
+async function connectBrowserOverCdp(
+  endpoint: string,
+  { noDefaults = false, wasStarted }: { noDefaults?: boolean; wasStarted: boolean },
+): Promise<Browser> {
   const { chromium } = await import('playwright-core')
   const deadline = Date.now() + CDP_CONNECT_TIMEOUT_MS
   for (let timeout = ATTEMPT_MS; ; timeout += ATTEMPT_MS) {
@@ -140,8 +143,9 @@ async function connectBrowserOverCdp(endpoint: string, noDefaults = false): Prom
       // Where nobody listens any more, Chrome is gone.
       if (Date.now() > deadline || String(error).includes('ECONNREFUSED'))
         throw new Error(`CDP 连接失败: ${reasonOf(error)}`)
-      // The library can't attach while a page waits for a silent site, which is how a stopped run may leave it.
-      await stopLoading({ endpoint }).catch(() => {})
+      // The library can't attach while a page waits for a silent site, which is how a stopped run may leave it. Nor can it
+      // to a page without any document, so the first one of a new Chrome is left to load.
+      if (!wasStarted) await stopLoading({ endpoint }).catch(() => {})
       await pause(CDP_CONNECT_RETRY_INTERVAL_MS)
     }
   }

@@ -21,7 +21,9 @@ const Note: z.ZodType<KeeperNote> = z.object({
   endpoint: z.url(),
 })
 
-const Targets = z.object({ targetInfos: z.array(z.object({ targetId: z.string(), type: z.string() })) })
+const Targets = z.object({
+  targetInfos: z.array(z.object({ targetId: z.string(), type: z.string(), url: z.string() })),
+})
 const Session = z.object({ sessionId: z.string() })
 
 export async function findChrome(profile: string): Promise<RunningChrome | null> {
@@ -52,7 +54,7 @@ export async function openPlainPort({ endpoint }: RunningChrome): Promise<number
   return Number(port)
 }
 
-/** What its pages are loading is given up. */
+/** What its pages are loading from the web is given up. */
 export async function stopLoading({ endpoint }: RunningChrome): Promise<void> {
   const socket = new WebSocket(endpoint).on('error', () => {})
   const signal = AbortSignal.timeout(ANSWER_MS)
@@ -68,8 +70,8 @@ export async function stopLoading({ endpoint }: RunningChrome): Promise<void> {
   }
   try {
     await once(socket, 'open', { signal })
-    for (const { targetId, type } of Targets.parse(await ask('Target.getTargets')).targetInfos) {
-      if (type !== 'page') continue
+    for (const { targetId, type, url } of Targets.parse(await ask('Target.getTargets')).targetInfos) {
+      if (type !== 'page' || !url || url.startsWith('chrome:')) continue
       const { sessionId } = Session.parse(await ask('Target.attachToTarget', { targetId, flatten: true }))
       await ask('Page.stopLoading', {}, sessionId)
     }
