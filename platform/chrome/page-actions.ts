@@ -89,7 +89,12 @@ export function splitEnter(marked: string): { text: string; enter: boolean } {
 }
 
 export async function fillElement({ locator }: ElementResult, text: string, enter: boolean): Promise<void> {
-  await locator.fill(text)
+  try {
+    await locator.fill(text)
+  } catch (error) {
+    if (await locator.isEditable().catch(() => true)) throw error
+    throw new Error('这里是只读的，不能输入文字')
+  }
   if (enter) await locator.press('Enter', { noWaitAfter: true })
 }
 

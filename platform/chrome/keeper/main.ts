@@ -4,6 +4,7 @@ import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { errorText } from '../../../common/error-text'
+import { ownerOfProfile } from '../../desktop-shell/chromium/profile-owner'
 import { openDoor } from './door'
 import { KEEPER_NOTE, type KeeperNote, type KeeperReport } from './note'
 import { SharedPipe } from './shared-pipe'
@@ -35,6 +36,11 @@ try {
   const tooLate = killAfter(STARTING_MS)
   await pipe.ask('Browser.getVersion')
   clearTimeout(tooLate)
+  if (await isOneTooMany()) {
+    // Closed in good order, it would take the other one's lock along.
+    chrome.kill('SIGKILL')
+    await end({})
+  }
   const endpoint = await openDoor(pipe, askToClose)
   note = JSON.stringify({ profile, pid: process.pid, endpoint } satisfies KeeperNote)
   const unfinished = `${notePath}.${process.pid}`
@@ -43,6 +49,13 @@ try {
   await tellStarter({ endpoint })
 } catch (error) {
   await end({ failure: errorText(error) })
+}
+
+/** Of several that start at the same moment on a busy machine, two may open the profile. Its lock names the rightful one. */
+async function isOneTooMany(): Promise<boolean> {
+  const { processInfo } = await pipe.ask<{ processInfo: { type: string; id: number }[] }>('SystemInfo.getProcessInfo')
+  const owner = await ownerOfProfile(profile)
+  return owner !== undefined && !processInfo.some(({ id }) => id === owner)
 }
 
 function askToClose(): void {

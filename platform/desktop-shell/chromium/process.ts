@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readlink, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
@@ -9,6 +9,7 @@ import { localeFallback, localeLanguage } from '../locale-fallback'
 import { ADDRESS_BAR_PAGES } from './address-bar-pages'
 import { chromiumPlaces } from './chromium-places.mjs'
 import { DevToolsPipe } from './devtools-pipe'
+import { isProfileInUse } from './profile-owner'
 
 export interface ChromiumOptions {
   /** The folder of cookies, local storage and caches. One process at a time uses it. */
@@ -144,18 +145,4 @@ async function prepareProfile(profile: string): Promise<void> {
   // A Chromium whose program was killed still needs a moment to end. One started meanwhile would only hand its
   // window over to the dying one.
   for (let waited = 0; waited < CLOSING_MS && (await isProfileInUse(profile)); waited += 20) await sleep(20)
-}
-
-/** On Linux and macOS the lock is a link that names host and process. On Windows it is a file that goes with its process. */
-export async function isProfileInUse(profile: string): Promise<boolean> {
-  if (process.platform === 'win32') return existsSync(join(profile, 'lockfile'))
-  const owner = await readlink(join(profile, 'SingletonLock')).catch(() => '')
-  const pid = Number(owner.slice(owner.lastIndexOf('-') + 1))
-  if (!pid) return false
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
 }
