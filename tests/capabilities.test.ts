@@ -44,6 +44,8 @@ chatJourney('binds an app, runs it with own values and has them again without th
   await page.getByText('应用运行中，无法更新授权，请先停止运行中的应用').waitFor()
   letRunEnd()
   await card(page, '应用').getByRole('img', { name: '上次运行成功' }).waitFor()
+  await page.getByText('「表单填写练习」运行完成').waitFor()
+  await button(page, '查看文件').waitFor()
   expect(JSON.stringify(await desk.ended(queue[0].id))).toContain('谢谢您，林晓雨！')
 
   await machine.restartCloud(async () => {

@@ -146,6 +146,12 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     })
     await vi.waitFor(async () => expect(await said()).toBe('回车新'))
 
+    await page().evaluate('ask.disabled = true')
+    await page().locator('#ask').click({ force: true })
+    await choose('采集文字')
+    expect((await next('singleCollect')).parameters).toMatchObject([{ relativeXPath: '//button[@id="ask"]' }])
+    await page().evaluate('ask.disabled = false')
+
     trial(1, OptionType.CLICK_ELEMENT, { xpath: '//*[@id="ask"]', alertHandleType: 1 })
     await vi.waitFor(async () => expect(await said()).toBe('true'))
 
@@ -163,6 +169,26 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     await choose('循环点击下一页')
     await next('loopClickNextPage')
     await vi.waitFor(() => expect(page().url()).toContain('page=2'))
+  })
+
+  it('picks what stands there when the page has drawn itself anew', async () => {
+    await open(`${site.url}/list`)
+    const redraw = () => page().evaluate('document.querySelector("ul").innerHTML += ""')
+    await page().locator('li').last().click()
+    await redraw()
+    await choose('采集文字')
+    expect((await next('singleCollect')).parameters).toMatchObject([
+      { relativeXPath: '/html[1]/body[1]/ul[1]/li[2]', exampleValues: [{ value: '货2' }] },
+    ])
+    await page().locator('li').last().click()
+    await redraw()
+    await choose('选中同类元素（2 个）')
+    await redraw()
+    await choose('采集每个元素的数据')
+    expect((await next('multiCollectWithPattern')).parameters?.[0]).toMatchObject({
+      relativeXPath: '/a[1]',
+      exampleValues: [{ value: '货1' }, { value: '货2' }],
+    })
   })
 
   it('records the addresses that the user types, not those of trial runs', async () => {

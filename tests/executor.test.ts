@@ -264,9 +264,12 @@ it('warns of what is missing, broken or endless, and goes on', async () => {
     custom(5, 'while True: pass', { waitTime: 0.5 }),
     custom(7),
     record(6, 'self.kept'),
+    open('/things'),
+    custom(0, 'box.readOnly = true'),
+    type({ value: '新' }),
   ])
   expect([exitCode, rows]).toEqual([0, ['新', '旧', '还在']])
-  expect(receipt.warnings.join('\n')).toMatch(/找不到元素.*XPath 写法有误.*nothing.*0.2 秒.*0.5 秒.*暂停/s)
+  expect(receipt.warnings.join('\n')).toMatch(/找不到元素.*XPath 写法有误.*nothing.*0.2 秒.*0.5 秒.*暂停.*只读/s)
 })
 
 it("knows the run's variables, also once the fields are emptied", async () => {
@@ -307,7 +310,9 @@ it('opens a local file only where the author names it, not a caller or a page', 
 })
 
 it("writes a csv that Python reads back, and stages a conversation's files", async () => {
-  const cell = '他说："好",\n再见'
+  const [text, number] = ['他说："好",\n再见', '-3.50']
+  const formulas = ['-3+2', '=HYPERLINK("http://a.example","看")', '@小何']
+  const word = (JS: string) => field('话', '', { contentType: 15, JS, splitLine: 1 })
   const savePath = join(folder, 'session', 'task', 'outputs')
   const { receipt, taskPath } = await runFlow(
     folder,
@@ -317,8 +322,9 @@ it("writes a csv that Python reads back, and stages a conversation's files", asy
       extract(
         field('图', '//img', { nodeType: 4, downloadPic: 1, recordASField: 0 }),
         field('截图', '//h1', { contentType: 7, recordASField: 0 }),
-        field('话', '', { contentType: 15, JS: cell, splitLine: 1 }),
+        word(text),
       ),
+      ...[number, ...formulas].map(JS => extract(word(JS))),
       custom(11),
     ],
     { document: { savePath, removeDuplicate: 1 }, file: { task_id: 'task' } },
@@ -328,7 +334,8 @@ it("writes a csv that Python reads back, and stages a conversation's files", asy
   expect(readFileSync(join(savePath, 'report.txt'), 'utf8')).toBe('内容')
   const reader =
     'import csv,json,sys; print(json.dumps(list(csv.reader(open(sys.argv[1],encoding="utf-8-sig",newline="")))))'
-  expect(JSON.parse(String(execFileSync('python3', ['-c', reader, result?.path ?? ''])))).toEqual([['话'], [cell]])
+  const lines = JSON.parse(String(execFileSync('python3', ['-c', reader, result?.path ?? ''])))
+  expect(lines.flat()).toEqual(['话', text, number, ...formulas.map(formula => `'${formula}`)])
   expect(existsSync(taskPath)).toBe(false)
 })
 
@@ -378,7 +385,7 @@ it("lets a library of the flow's Python into Chrome by a plain port, for that ru
 
 it('ends Python and Chrome and keeps its rows when the program is gone', async () => {
   const endless = custom(5, 'import os\nprint("pid", os.getpid())\nwhile True: pass')
-  const run = await startFlow(folder, [say('一行'), endless], { file: { is_close_chrome: 1 } })
+  const run = await startFlow(folder, [say('一行'), endless])
   const pid = await vi.waitFor(() => Number(/pid (\d+)/.exec(JSON.stringify(run.statuses))?.[1] ?? expect.fail()))
   for (const socket of run.server.clients) socket.terminate()
   expect(await run.exitCode).toBe(1)

@@ -49,6 +49,10 @@ chatJourney('hires one complete partner, however often the hire breaks off', asy
   await press(card(page, '电商运营助理'), '召唤')
   await press(hire, '重新召唤')
   await page.waitForURL(/\/manage/)
+  // The template's own ID belongs to somebody else, and the store would refuse it.
+  await button(page, '发布到市场').click()
+  await button(page, '上传并发布').click()
+  await page.getByText('数字人模板已上传并提交发布').waitFor()
 
   const listed = await desk.askCloud<{ data: { wkpCode: string; wkpName: string }[] }>('/dh/instance/list', {
     pageNo: 1,

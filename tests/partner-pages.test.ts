@@ -221,6 +221,7 @@ it('gives a partner a role and a robot, publishes it and imports it again', asyn
   switches.setFault('/dh/store/publish', { refuse: '商店维护中' })
   await button(page, '发布到市场').click()
   await page.getByLabel('模板 ID').fill('hardware')
+  expect(await page.getByLabel('模板名称').inputValue()).toBe('我的数字伙伴')
   await page.getByLabel('模板名称').fill('五金掌柜')
   await button(page, '上传并发布').click()
   await sees('商店维护中')

@@ -44,6 +44,12 @@ workbenchJourney('a table of 5,000 rows sorts, groups and leaves as a workbook',
   // The page's own parser is as strict as a spreadsheet program.
   const read = `new DOMParser().parseFromString(${JSON.stringify(sheet)}, 'application/xml')`
   expect(await page.evaluate(`${read}.querySelectorAll('row, parsererror').length`)).toBe(5_001)
+
+  // One press is enough, also while a button shows its name.
+  await table.getByRole('button', { name: '表格控制' }).hover()
+  await page.getByRole('tooltip').waitFor()
+  await page.keyboard.press('Escape')
+  await table.waitFor({ state: 'detached' })
 })
 
 workbenchJourney('pages, pictures and documents open over the window', 'file-previews', async (page, errors) => {

@@ -56,6 +56,7 @@ it('is worked by keyboard alone, from signing in to signing out', async () => {
   await page.keyboard.type(PHONE)
   await press('Tab', 'Tab', 'Enter')
   await page.getByText('验证码已发送到您的手机').waitFor()
+  await page.getByText('验证码会显示在浏览器的新窗口中').waitFor()
   await page.keyboard.type(newestCode())
   await press('Enter')
 

@@ -44,6 +44,7 @@ export interface LlmBootstrap {
 
 export const login = post<PasswordLogin | CodeLogin, AuthProfile>('/user/login')
 export const register = post<Registration, null>('/user/register')
-export const sendCode = post<CodeRequest, null>('/user/message')
+/** The note says where the code appears when no message brings it. */
+export const sendCode = post<CodeRequest, { note: string } | null>('/user/message')
 export const currentUser = get<NoRequest, AuthProfile>('/user/info')
 export const llmBootstrap = get<NoRequest, LlmBootstrap>('/llm/bootstrap')

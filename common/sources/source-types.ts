@@ -117,6 +117,8 @@ export interface LoadedSource {
   isBuiltin?: boolean
   /** Attached by whoever inspected the source's credentials. */
   credentialStatus?: CredentialStatus
+  /** How a local server is started, with its keys masked. Pages get no more of its arguments. */
+  commandLine?: string
 }
 
 export type CreateSourceInput = Pick<FolderSourceConfig, 'name' | 'provider' | 'type'> &

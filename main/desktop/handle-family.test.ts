@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os'
 import { expect, it } from 'vitest'
+import { z } from 'zod'
 import { operation, operations, request } from '../../common/ipc/contract'
 import { createInMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
@@ -34,6 +35,19 @@ it('lets a page reach a service, the one registered last', async () => {
 
   handleFamily(notes, forward(notes, new Notes()))
   expect(await shell.page.invoke('notes:read', 'n1')).toBe('Plan')
+})
+
+it.each<[string, (note: { name: string }) => unknown, string]>([
+  ['a missing argument', ({ name }) => name, '程序出错'],
+  ['data in another form', note => z.string().parse(note), '程序出错'],
+  ['a silent server', () => fetch('http://127.0.0.1:1'), '无法连接服务'],
+  ['a broken address', () => new URL('no address'), '网址无效'],
+])('tells a page of %s in words for people', async (_case, read, text) => {
+  const shell = createInMemoryShell({ userData: tmpdir() })
+  installDesktopShell(shell)
+  const faulty = { read: request<[note: { name: string }], unknown>('notes:read') }
+  handleFamily(faulty, { read: (_context, note) => read(note) })
+  await expect(shell.page.invoke('notes:read')).rejects.toThrow(text)
 })
 
 it('tells requests on one channel apart by their type', async () => {

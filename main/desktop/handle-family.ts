@@ -1,5 +1,8 @@
+import { errorText } from '../../common/error-text'
 import type { Args, Reply, Request, Service } from '../../common/ipc/contract'
 import { type ChannelHandler, desktopShell, type ShellPage } from '../../platform/desktop-shell/main'
+import { log } from '../logging/product-log'
+import { pageErrorText } from './page-error-text'
 
 export interface RequestContext {
   /** The page that asks. The shell lets only pages ask that run the program's own bridge. */
@@ -21,7 +24,7 @@ export function handleFamily<F extends Family>(family: F, handlers: Handlers<F>)
   for (const [key, { channel }] of Object.entries(family)) {
     channels.removeHandler(channel)
     // The compiler has matched each handler to its channel; the wire carries plain lists of arguments.
-    channels.handle(channel, handlers[key] as ChannelHandler)
+    channels.handle(channel, failingInWords(channel, handlers[key] as ChannelHandler))
   }
 }
 
@@ -34,12 +37,27 @@ export function handleOperations<F extends OperationFamily>(
   const { channels } = desktopShell()
   for (const channel of new Set(Object.values(family).map(request => request.channel))) {
     channels.removeHandler(channel)
-    channels.handle(channel, (context, operation?: { type?: unknown }) => {
+    const answer: ChannelHandler = (context, operation?: { type?: unknown }) => {
       const type = String(operation?.type)
       return Object.hasOwn(handlers, type) ? (handlers[type] as ChannelHandler)(context, operation) : answerToUnknown
-    })
+    }
+    channels.handle(channel, failingInWords(channel, answer))
   }
 }
+
+/** What the page isn't told goes into the log. */
+const failingInWords =
+  (channel: string, handler: ChannelHandler): ChannelHandler =>
+  async (...request) => {
+    try {
+      return await handler(...request)
+    } catch (error) {
+      const text = pageErrorText(error)
+      if (text === errorText(error)) throw error
+      log.error(`${channel} error:`, error)
+      throw new Error(text, { cause: error })
+    }
+  }
 
 /** Handlers that hand their arguments to the service's method of the same name. */
 export function forward<F extends Family>(family: F, service: Service<F>): Handlers<F> {

@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { UPDATE_FEED_URL } from '../config/endpoints'
 import { log } from '../logging/product-log'
@@ -78,7 +79,7 @@ export class ElectronUpdater {
 
   private fail(error: unknown, fallback: string): void {
     this.reset()
-    this.eventBus.emit('app-update-error', { message: (error instanceof Error && error.message) || fallback })
+    this.eventBus.emit('app-update-error', { message: errorText(error) || fallback })
   }
 
   private reset(): void {

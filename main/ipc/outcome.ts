@@ -1,5 +1,5 @@
-import { errorText } from '../../common/error-text'
 import type { Failure } from '../../common/ipc/contract'
+import { pageErrorText } from '../desktop/page-error-text'
 import { log } from '../logging/product-log'
 
 interface Channel {
@@ -22,5 +22,5 @@ export async function outcomeOf<T>(
 /** Gives the text that the page gets. */
 export function logFailure({ channel }: Channel, error: unknown, fallback = ''): string {
   log.error(`${channel} error:`, error)
-  return errorText(error) || fallback
+  return pageErrorText(error) || fallback
 }

@@ -22,11 +22,11 @@ export function registerWorkspaceBridgeIpc(service: WorkspaceBridgeService): voi
         },
         '获取工作区桥接详情失败',
       ),
-    getAppCapability: (_context, { wkpCode, appCode }) =>
+    getAppCapability: (_context, wanted) =>
       outcomeOf(
         channels.getAppCapability,
         () => {
-          const app = service.getAppCapability(wkpCode, appCode)
+          const app = service.getAppCapability(wanted.wkpCode, wanted.appCode)
           return app ? { success: true, app } : { success: false, error: '工作区应用不存在' }
         },
         '获取工作区应用能力失败',
@@ -37,12 +37,12 @@ export function registerWorkspaceBridgeIpc(service: WorkspaceBridgeService): voi
         () => ({ success: true, snapshot: service.getSnapshot(logQuery) }),
         '获取工作区桥接快照失败',
       ),
-    searchApps: (_context, { wkpCode, keyword = '' }) =>
+    searchApps: (_context, search) =>
       outcomeOf(
         channels.searchApps,
         () =>
-          service.getWorkspaceStatus(wkpCode)
-            ? { success: true, apps: service.searchApps(wkpCode, keyword) }
+          service.getWorkspaceStatus(search.wkpCode)
+            ? { success: true, apps: service.searchApps(search.wkpCode, search.keyword ?? '') }
             : NO_WORKSPACE,
         '搜索工作区应用失败',
       ),

@@ -1,5 +1,6 @@
 import { isRecord } from '../../common/is-record'
 import { writeRuntimeObservabilityEvent } from '../../platform/journal/journal'
+import { isDebugEnabled } from './debug-logger'
 
 const MAX_TEXT_LENGTH = 500
 const MAX_LIST_ITEMS = 20
@@ -8,14 +9,20 @@ const MAX_DEPTH = 3
 
 let lastSequence = 0
 
-/** Leaves one line on the console and one event in the journal for a step worth following, such as a tool call. */
+/**
+ * Leaves one event in the journal for a step worth following, such as a tool call. The console, where it would cover
+ * what the user should read, gets a line only when somebody asks for it.
+ */
 export function traceOperation(kind: string, action: string, details?: Record<string, unknown>): void {
-  if (process.env.KORVANE_TRACE_OPERATIONS === '0') return
+  const { KORVANE_TRACE_OPERATIONS: wanted } = process.env
+  if (wanted === '0') return
   lastSequence += 1
   const sequence = String(lastSequence).padStart(4, '0')
   const timestamp = new Date().toISOString()
-  const text = details ? ` ${JSON.stringify(normalizeTraceValue(details))}` : ''
-  console.info(`[DEBUG-op-trace] #${sequence} ${timestamp} ${kind}:${action}${text}`)
+  if (wanted || isDebugEnabled()) {
+    const text = details ? ` ${JSON.stringify(normalizeTraceValue(details))}` : ''
+    console.info(`[DEBUG-op-trace] #${sequence} ${timestamp} ${kind}:${action}${text}`)
+  }
   const idOf = (key: string) => (typeof details?.[key] === 'string' ? details[key] : undefined)
   writeRuntimeObservabilityEvent(
     'product.operation',

@@ -236,6 +236,12 @@ describe('a bundle', () => {
     expect(exported?.files).toMatchObject([file])
     const { sessionId } = await take(exported, 'fork')
     expect(stored(sessionId)?.messages[0]?.content).toBe(`See ${getSessionPath('', sessionId)}/attachments/plan.txt`)
+    // Both would hear each other in one conversation.
+    expect(stored(sessionId)).toMatchObject({
+      branchFromSessionId: 'old',
+      branchFromMessageId: exported?.session.messages.at(-1)?.id,
+    })
+    expect(stored(sessionId)).not.toHaveProperty('sdkSessionId')
   })
 
   it.each([

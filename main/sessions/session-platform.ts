@@ -26,5 +26,5 @@ const at =
   (message: string, ...args: unknown[]): void =>
     platform ? platform.logger[level](`[session] ${message}`, ...args) : fallbackLog[level](message, ...args)
 
-/** The session log. Paths go in as hashes, commands through `redactCredentialText`. */
+/** The session log. Paths go in as hashes, commands through `redactCommandText`. */
 export const sessionLog = { debug: at('debug'), info: at('info'), warn: at('warn'), error: at('error') }

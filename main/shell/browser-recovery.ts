@@ -21,13 +21,12 @@ export function registerBrowserRecovery(mainWindow: MainWindow, quitAsFailed: ()
       mainWindow.replaceWindow()
       return
     }
+    const text =
+      reason === 'launch-failed'
+        ? detail
+        : `显示窗口的浏览器 Chromium 在一分钟内意外退出了 ${MOST_LOSSES} 次。请检查内存是否充足，然后重新启动。`
     // The box holds the whole process until it is read, so everything is saved first.
-    app.onQuit(() =>
-      app.showErrorBox(
-        `${App_Name} 已退出`,
-        `显示窗口的浏览器 Chromium 在一分钟内意外退出了 ${MOST_LOSSES} 次。请检查内存是否充足，然后重新启动。\n日志：${app.path('logs')}`,
-      ),
-    )
+    app.onQuit(() => app.showErrorBox(`${App_Name} 已退出`, `${text}\n日志：${app.path('logs')}`))
     quitAsFailed()
   })
 }

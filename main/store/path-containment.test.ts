@@ -27,6 +27,8 @@ it.each([
   { path: 'base/file.txt', read: true, create: true },
   { path: 'base/link-in/new.txt', read: true, create: true },
   { path: 'base/new/deep.txt', read: true, create: true },
+  { path: 'base/..notes.txt', read: true, create: true },
+  { path: 'base/..', read: false, create: false },
   { path: 'base/../outside/secret.txt', read: false, create: false },
   { path: 'base-link/file.txt', read: false, create: false },
   { path: 'base/link-out/secret.txt', read: false, create: false },

@@ -23,8 +23,8 @@ export function isPathWithinDirectoryForCreation(targetPath: string, basePath: s
 function isLexicallyWithin(base: string, target: string): boolean {
   const comparable = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path)
   const path = relative(comparable(base), comparable(target))
-  // Between two Windows drives the relative path is absolute.
-  return path === '' || !(path.startsWith('..') || isAbsolute(path))
+  // A child may be called "..notes". Between two Windows drives the relative path is absolute.
+  return !(/^\.\.(?:[/\\]|$)/.test(path) || isAbsolute(path))
 }
 
 function realPathOrSame(path: string): string {

@@ -29,7 +29,9 @@ export function openForWriting(writes: readonly ApprovedWrite[]): OpenedPlace[] 
   // What has a mount of its own can't be removed, so nothing gets one inside a folder that is open as a whole.
   const isInOpenFolder = (path: string) => alone.some(other => other !== path && isInside(path, other))
   return [
-    ...folders.filter(folder => !isInOpenFolder(folder)).flatMap(folder => openFolder(folder, targets)),
+    ...folders
+      .filter(folder => !alone.includes(folder) && !isInOpenFolder(folder))
+      .flatMap(folder => openFolder(folder, targets)),
     ...alone.filter(path => !isInOpenFolder(path)).map((path): OpenedPlace => ({ path, access: 'writable' })),
   ]
 }

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type ParentFrame, type ProgramOptions, readFrames, writeFrame } from '../agent-sdk/protocol'
 import type { SdkUserMessage } from '../agent-sdk/types'
 import { redactCredentialText } from '../journal/redaction'
-import { useProxySettings } from './network'
+import { prepareFetch } from './network'
 import { ParentLink } from './parent-link'
 import { installProviderRecorder } from './provider-recorder'
 import { type QueryStart, runQuery } from './query-run'
@@ -41,7 +41,7 @@ process.on('SIGTERM', () => process.exit(143))
 async function prepare(options: ProgramOptions): Promise<QueryStart> {
   const problem = configurationProblem(env) ?? permissionProblem(options)
   if (problem) return leave(1, problem)
-  await useProxySettings(env)
+  await prepareFetch(env)
   const servers = connectRemoteServers(options.mcpServers, env)
   return { parent: new ParentLink(process.stdout), options, env, servers, signal: ended.signal }
 }

@@ -96,9 +96,9 @@ export function splitInput(
 ): { input: Record<string, unknown>; ownPurpose: Record<string, unknown> } {
   const own = tool ? propertiesOf(tool.inputSchema) : {}
   const entries = Object.entries(input)
-  const isPurpose = (name: string) => name in PURPOSE_FIELDS
+  const isPurpose = (name: string) => Object.hasOwn(PURPOSE_FIELDS, name)
   return {
     input: Object.fromEntries(entries.filter(([name]) => !isPurpose(name))),
-    ownPurpose: Object.fromEntries(entries.filter(([name]) => isPurpose(name) && name in own)),
+    ownPurpose: Object.fromEntries(entries.filter(([name]) => isPurpose(name) && Object.hasOwn(own, name))),
   }
 }

@@ -111,6 +111,14 @@ describe.runIf(process.platform === 'linux')('the sandbox', () => {
     expect(output).not.toContain('old text')
   })
 
+  it('moves files into a new folder beside them', async () => {
+    mkdirSync(at('photos'))
+    writeFileSync(at('photos/a.png'), '')
+    const approvedWrites = [{ path: at('photos/sorted'), folder: at('photos') }, { path: at('photos') }]
+    await runShell(`cd ${at('photos')}; mkdir sorted && mv *.png sorted/`, { approvedWrites })
+    expect(readdirSync(at('photos/sorted'))).toEqual(['a.png'])
+  })
+
   it('closes the network but for the allowed domains', async () => {
     const server = createServer((request, answer) => answer.end(`hello ${request.headers.host}`))
     await new Promise<void>(done => server.listen(0, '127.0.0.1', done))

@@ -22,7 +22,7 @@ it('lists the skills of a plugin folder, follows links, and loads a skill whole'
   put('plugin/.claude-plugin/plugin.json', '{"name":"korvane-runtime"}')
   put('plugin/skills/a/SKILL.md', '---\r\nname: A\r\ndescription: Draws [file:a], quickly \r\n---\r\n')
   put('plugin/skills/b/SKILL.md', '---\ndescription: Draws\n\n  charts\n---\n')
-  put('plugin/skills/c/SKILL.md', '---\ndescription: "Draws: charts" # always\n---\n')
+  put('plugin/skills/c/SKILL.md', '---\nname: Merge\nname_zh: 合并表格\ndescription: "Draws: charts" # always\n---\n')
   put('plugin/skills/README.md', 'no skill')
   put('plugin/skills/broken/SKILL.md', 'no front matter')
   symlinkSync(join(bed.root, 'store/reports'), join(bed.root, 'plugin/skills/reports'))
@@ -34,6 +34,7 @@ it('lists the skills of a plugin folder, follows links, and loads a skill whole'
   expect(skills.at(-1)).toEqual({
     qualifiedName: 'korvane-runtime:reports',
     slug: 'reports',
+    name: 'Reports',
     description: 'Writes reports',
     folder,
   })
@@ -46,7 +47,7 @@ it('lists the skills of a plugin folder, follows links, and loads a skill whole'
   expect(listSkills(skills).split('\n')).toEqual([
     '- korvane-runtime:a: Draws [file:a], quickly',
     '- korvane-runtime:b: Draws charts',
-    '- korvane-runtime:c: Draws: charts',
+    '- korvane-runtime:c: 合并表格 – Draws: charts',
     '- korvane-runtime:reports: Writes reports',
   ])
   bed.context.skills = skills

@@ -28,9 +28,15 @@ async function loadSkill(plugin: string, pluginName: string, slug: string): Prom
     const text = await readFile(join(folder, 'SKILL.md'), 'utf8')
     // Its library is loaded only where there are skills: every start of the program would wait for it.
     const { splitFrontMatter } = await import('../front-matter')
-    const { description } = splitFrontMatter(text).frontMatter
+    const { name, name_zh: shownName = name, description } = splitFrontMatter(text).frontMatter
     if (typeof description !== 'string') throw new Error('SKILL.md gives no description')
-    return { qualifiedName: `${pluginName}:${slug}`, slug, description: description.trim(), folder }
+    return {
+      qualifiedName: `${pluginName}:${slug}`,
+      slug,
+      name: typeof shownName === 'string' ? shownName.trim() : '',
+      description: description.trim(),
+      folder,
+    }
   } catch (error) {
     // Other files may lie beside the skills.
     if (!['ENOENT', 'ENOTDIR'].includes(String((error as NodeJS.ErrnoException).code))) {
@@ -42,4 +48,10 @@ async function loadSkill(plugin: string, pluginName: string, slug: string): Prom
 
 /** The list at the end of what the model is told about the `Skill` tool. */
 export const listSkills = (skills: readonly PluginSkill[]): string =>
-  skills.map(({ qualifiedName, description }) => `- ${qualifiedName}: ${description.replace(/\s+/g, ' ')}`).join('\n')
+  skills
+    .map(({ qualifiedName, slug, name, description }) => {
+      // Users call a skill by its name, and the slug of a Chinese one is a row of digits.
+      const title = name && name.toLowerCase() !== slug ? `${name} – ` : ''
+      return `- ${qualifiedName}: ${title}${description}`.replace(/\s+/g, ' ')
+    })
+    .join('\n')

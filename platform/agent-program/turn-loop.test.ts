@@ -68,7 +68,10 @@ describe('a turn', () => {
     program = await startTestProgram(
       {
         tools: [
-          ...texts.map(text => ({ name: 'mcp__notes__add', input: { text, _intent: 'To remember' } })),
+          ...texts.map(text => ({
+            name: 'mcp__notes__add',
+            input: { text, constructor: 'Ada', _intent: 'To remember' },
+          })),
           { name: 'Teleport', input: {} },
         ],
       },
@@ -97,7 +100,10 @@ describe('a turn', () => {
           ? { behavior: 'deny', message: 'The user said no.' }
           : { behavior: 'allow', updatedInput: input },
     })
-    expect(asked[0]).toMatchObject({ tool_name: 'mcp__notes__add', tool_input: { text: 'refused' } })
+    expect(asked[0]).toMatchObject({
+      tool_name: 'mcp__notes__add',
+      tool_input: { text: 'refused', constructor: 'Ada' },
+    })
     expect(asked[0]).not.toHaveProperty('tool_input._intent')
     const request = program.model.requests[1]
     expect(request?.body.tools?.[0]?.input_schema).toMatchObject({

@@ -15,6 +15,7 @@ const server = createToolServer({
     tool('fields', 'Named arguments', { count: z.number().default(1), where: z.object({ id: z.string() }) }, echo, {
       annotations: { readOnlyHint: true },
     }),
+    tool('list', '', { entries: z.array(z.string()) }, echo),
     tool('open', 'Any arguments', z.looseObject({ id: z.string() }), echo),
     tool('broken', '', {}, () => {
       throw new Error('disk full')
@@ -42,6 +43,11 @@ describe('a tool server', () => {
     expect(JSON.parse(text.slice(text.indexOf('[')))).toMatchObject([{ code: 'invalid_type', path: ['where', 'id'] }])
   })
 
+  it('answers a long list of bad entries with the first issues', async () => {
+    const result = await server.callTool('list', { entries: Array(1_000).fill(0) }, signal)
+    expect(JSON.stringify(result).length).toBeLessThan(10_000)
+  })
+
   it('turns a failure of a handler into a failed result', async () => {
     expect(await server.callTool('broken', {}, signal)).toEqual({
       content: [{ type: 'text', text: 'disk full' }],
@@ -56,6 +62,7 @@ describe('a tool server', () => {
     const { tools } = await client.listTools()
     expect(tools.map(({ name, annotations }) => [name, annotations?.readOnlyHint])).toEqual([
       ['fields', true],
+      ['list', undefined],
       ['open', undefined],
       ['broken', undefined],
     ])

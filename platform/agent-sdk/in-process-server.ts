@@ -2,6 +2,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { CallToolResult, ToolAnnotations } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { errorText } from '../../common/error-text'
+import { firstIssues } from './argument-issues'
 
 /** A server that runs in this process, made by `createToolServer`. */
 export interface InProcessServerConfig {
@@ -92,7 +93,7 @@ export class ToolServer {
     try {
       const checked = await definition.schema.safeParseAsync(input)
       if (!checked.success) {
-        const issues = JSON.stringify(checked.error.issues, null, 2)
+        const issues = JSON.stringify(firstIssues(checked.error), null, 2)
         return failure(`Input validation error: Invalid arguments for tool ${name}: ${issues}`)
       }
       return await definition.handler(checked.data, { signal })

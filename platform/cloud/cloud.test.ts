@@ -1,8 +1,10 @@
 import { createCipheriv, createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { request as sendRequest } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { unzipSync } from 'fflate'
@@ -408,6 +410,16 @@ describe('signed in', () => {
     const bindings = async () => (await get(apps.appList, shown)).data[0]?.relationWkpList.length
     expect([await bindings(), await bindings(), await bindings()]).toEqual([0, 0, 1])
     await flip({ command: 'clearFaults' })
+  })
+
+  it('the model gateway answers a request that is too large, so that the program can shorten it', async () => {
+    const { gatewayBaseUrl, virtualKey } = await get(account.llmBootstrap, {})
+    const headers = { authorization: `Bearer ${virtualKey}` }
+    // On a connection of its own: one that was kept may close while all this is on its way.
+    const request = sendRequest(`${gatewayBaseUrl}v1/messages`, { method: 'POST', headers, agent: false })
+    request.end(Buffer.alloc(65 * 1024 * 1024))
+    const [reply] = await once(request, 'response')
+    expect([reply.statusCode, await json(reply)]).toMatchObject([413, { error: { type: 'request_too_large' } }])
   })
 
   it('a provider’s model answers through the gateway, with the provider’s own key', async () => {

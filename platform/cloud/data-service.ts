@@ -25,7 +25,7 @@ export class DataService {
   ) {}
 
   async exchangeToken(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const fields = new URLSearchParams((await readBody(request)).toString('utf8'))
+    const fields = new URLSearchParams((await readBody(request))?.toString('utf8'))
     const exchange = Exchange.safeParse(Object.fromEntries(fields))
     if (!exchange.success) {
       return sendJson(response, 400, { error: 'invalid_request', error_description: '令牌置换请求不完整。' })

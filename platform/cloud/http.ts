@@ -3,19 +3,22 @@ import { Refusal } from './refusal'
 
 const MOST_BODY_BYTES = 64 * 1024 * 1024
 
-export async function readBody(request: IncomingMessage): Promise<Buffer> {
+/** Nothing for a body that is too large. Its rest is read all the same: whoever is cut off while sending sees no answer. */
+export async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of request) {
     size += chunk.length
-    if (size > MOST_BODY_BYTES) throw new Refusal('请求内容过大。')
-    chunks.push(chunk)
+    if (size <= MOST_BODY_BYTES) chunks.push(chunk)
+    else chunks.length = 0
   }
-  return Buffer.concat(chunks)
+  return size <= MOST_BODY_BYTES ? Buffer.concat(chunks) : undefined
 }
 
 export async function readJson(request: IncomingMessage): Promise<unknown> {
-  const text = (await readBody(request)).toString('utf8')
+  const body = await readBody(request)
+  if (!body) throw new Refusal('请求内容过大。')
+  const text = body.toString('utf8')
   try {
     return text ? JSON.parse(text) : {}
   } catch {

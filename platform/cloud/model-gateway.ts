@@ -52,6 +52,7 @@ export class ModelGateway {
       return sendJson(response, 404, failure('not_found_error', `模型网关没有这个地址：${pathname}`))
     }
     const body = await readBody(request)
+    if (!body) return sendJson(response, 413, failure('request_too_large', '请求内容过大，模型网关无法处理。'))
     if (this.provider) await forward(this.provider, request, body, response)
     else await this.practiceModel.answer(body, request.headers, response)
   }

@@ -1,6 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import { PAGE_ORIGIN } from '../../common/app-constants'
+import { errorText, FULL_DISK } from '../../common/error-text'
+import { waitWithoutLimit } from '../patient-fetch'
 import { DataService } from './data-service'
 import { Files } from './files'
 import { readJson, sendJson } from './http'
@@ -77,6 +79,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const apps = new Apps(store, seeds.apps)
   const files = new Files(store, dataFolder, baseUrl)
   const model = new PracticeModel(cloudSettingsFile(dataFolder), options.modelPace)
+  if (settings.provider) waitWithoutLimit()
   const gateway = new ModelGateway(baseUrl, keys, model, settings.provider)
   const dataService = new DataService(accounts, keys)
   const socket = new CloudSocket(accounts)
@@ -150,7 +153,10 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       }
       // Without the address's query and the request's content, which may hold secrets.
       console.error(`[cloud] ${request.method} ${service ? 'service' : url.pathname} failed:`, error)
-      sendJson(response, 500, { code: 'server_error', msg: '云端服务出错了，请稍后再试。', result: null })
+      // The local cloud's disk is the user's own, so this they can mend.
+      const isFull = errorText(error) === FULL_DISK
+      const msg = isFull ? FULL_DISK : '云端服务出错了，请稍后再试。'
+      sendJson(response, isFull && !service ? 200 : 500, { code: 'server_error', msg, result: null })
     }
   }
 

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { z } from 'zod'
+import { readBody } from '../read-body'
 import type { UpdateProgress } from './types'
 
 const Version = z.string().regex(/^\d+\.\d+\.\d+$/)
@@ -25,22 +26,36 @@ type Release = z.infer<typeof Release>
 export type Installer = Release['installers'][string]
 
 const FEED_TIMEOUT_MS = 30_000
+const MOST_FEED_BYTES = 1024 * 1024
 const STALL_TIMEOUT_MS = 60_000
 const PROGRESS_EVERY_MS = 250
 
 /** The signed release; nothing when the feed has none (204). */
 export async function readFeed(feed: string, publicKey: string | undefined): Promise<Release | undefined> {
-  const response = await fetch(feed, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) })
+  const response = await fetch(feed, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) }).catch(failUnreachable)
   if (response.status === 204) return undefined
   if (!response.ok) throw new Error(`更新服务暂时不可用（${response.status}）。`)
-  const answer = Feed.safeParse(await response.json())
-  if (!answer.success) throw new Error('更新服务的回复无法识别。')
+  const answer = await readBody(response, MOST_FEED_BYTES).catch(failUnreachable)
+  const { release, signature } = parseAnswer(Feed, answer?.toString())
   if (!publicKey) throw new Error('没有设置验证更新的密钥，无法确认新版本的来源。')
-  const { release, signature } = answer.data
   if (!verify(null, Buffer.from(release), publicKey, Buffer.from(signature, 'base64'))) {
     throw new Error('更新信息的签名无效，已拒绝。')
   }
-  return Release.parse(JSON.parse(release))
+  return parseAnswer(Release, release)
+}
+
+/** The network's own words, such as "fetch failed", tell a user nothing. */
+function failUnreachable(cause: unknown): never {
+  throw new Error('无法连接更新服务，请检查网络后重试。', { cause })
+}
+
+/** A network that wants its own sign-in first answers with a page of its own. */
+function parseAnswer<T>(schema: z.ZodType<T>, text = ''): T {
+  try {
+    return schema.parse(JSON.parse(text))
+  } catch (cause) {
+    throw new Error('更新服务的回复无法识别。', { cause })
+  }
 }
 
 export async function fetchInstaller(
@@ -49,7 +64,7 @@ export async function fetchInstaller(
   report: (progress: UpdateProgress) => void,
 ): Promise<void> {
   const stalled = new AbortController()
-  const watch = setTimeout(() => stalled.abort(new Error('更新下载中断，请检查网络。')), STALL_TIMEOUT_MS)
+  const watch = setTimeout(() => stalled.abort(interrupted()), STALL_TIMEOUT_MS)
   const hash = createHash('sha512')
   const begun = Date.now()
   let reported = begun
@@ -76,11 +91,14 @@ export async function fetchInstaller(
     if (transferred !== size || hash.digest('hex') !== sha512) throw new Error('下载的安装程序与签名不符，已删除。')
   } catch (error) {
     await rm(file, { force: true })
-    throw error
+    // What the network itself reports is of this kind.
+    throw error instanceof TypeError ? interrupted(error) : error
   } finally {
     clearTimeout(watch)
   }
 }
+
+const interrupted = (cause?: unknown) => new Error('更新下载中断，请检查网络。', { cause })
 
 export async function sha512Of(file: string): Promise<string | undefined> {
   const hash = createHash('sha512')

@@ -1,29 +1,34 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { createInMemoryShell } from './in-memory'
-import { createUpdater, isNewerVersion } from './updater'
+import { createUpdater, isNewerVersion, type UpdaterOptions } from './updater'
 
 const userData = mkdtempSync(join(tmpdir(), 'korvane-updater-'))
 const { publicKey, privateKey } = generateKeyPairSync('ed25519')
 const key = publicKey.export({ type: 'spki', format: 'pem' }).toString()
 const installer = Buffer.alloc(300_000, 'installer')
 
+const damaged = Buffer.from(installer)
+damaged[7] = 0
+
 let feed: unknown
-let served = installer
+/** Nothing for a download that breaks off. */
+let served: Buffer | undefined = installer
 let downloads = 0
 const server = createServer((request, response) => {
   if (request.url === '/feed') {
     if (feed === undefined) response.writeHead(204).end()
-    else response.end(JSON.stringify(feed))
+    else response.end(typeof feed === 'string' ? feed : JSON.stringify(feed))
     return
   }
   downloads += 1
-  response.end(served)
+  if (served) response.end(served)
+  else response.writeHead(200, { 'content-length': installer.length }).write('in', () => response.destroy())
 })
 const address = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
@@ -38,7 +43,7 @@ function release(version: string, signedText?: (release: string) => string) {
 }
 
 /** An updater and what became of it: its events in order, and the installers it started. */
-function start(settings: { publicKey?: string } = {}) {
+function start(settings: Pick<UpdaterOptions, 'publicKey' | 'startInstaller'> = {}) {
   const { app } = createInMemoryShell({ userData })
   const events: string[] = []
   const started: { file: string; args: readonly string[] }[] = []
@@ -94,13 +99,20 @@ describe('updater', () => {
     expect(installer.equals(readFileSync(started[0]?.file ?? ''))).toBe(true)
   })
 
-  it.each([
-    ['a release signed for another text', () => release('1.3.0', text => text.replace('1.3.0', '1.1.0')), '签名无效'],
-    ['an installer with one changed byte', () => release('1.3.0'), '与签名不符'],
-  ])('refuses %s', async (_, answer, message) => {
+  it.each<[string, () => unknown, Buffer | undefined, string]>([
+    [
+      'a release signed for another text',
+      () => release('1.3.0', text => text.replace('3', '1')),
+      installer,
+      '签名无效',
+    ],
+    ['a page in the place of the feed', () => '<html>Sign in to this network</html>', installer, '无法识别'],
+    ['an installer with one changed byte', () => release('1.3.0'), damaged, '与签名不符'],
+    ['an installer that goes on', () => release('1.3.0'), Buffer.concat([installer, installer]), '与签名不符'],
+    ['a download that breaks off', () => release('1.3.0'), undefined, '下载中断'],
+  ])('refuses %s', async (_, answer, download, message) => {
     feed = answer()
-    served = Buffer.from(installer)
-    served[7] = 0
+    served = download
     const { app, updater, started, outcome } = start()
     await updater.check()
     expect(await outcome).toContain(message)
@@ -110,12 +122,26 @@ describe('updater', () => {
     expect(started).toEqual([])
   })
 
+  it('opens the program again when the installer can’t be started', async () => {
+    feed = release('1.2.0')
+    const { app, updater, outcome } = start({ startInstaller: undefined })
+    await updater.check()
+    await outcome
+    chmodSync(join(userData, 'updates/korvane-1.2.0.run'), 0o600)
+    updater.quitAndInstall({ silent: false, restart: true })
+    await expect.poll(() => app.relaunches).toHaveLength(1)
+  })
+
   it('says "up to date" only after a feed said so', async () => {
     feed = release('1.2.0')
     const withoutKey = start({ publicKey: '' })
     await withoutKey.updater.check()
     expect(await withoutKey.outcome).toContain('没有设置验证更新的密钥')
     expect(withoutKey.events).toEqual(['checking'])
+    const offline = start()
+    offline.updater.feed = 'http://127.0.0.1:1'
+    await offline.updater.check()
+    expect(await offline.outcome).toContain('无法连接更新服务')
 
     for (const answer of [undefined, release('1.0.0')]) {
       feed = answer

@@ -6,13 +6,13 @@ import type { ShellApp, ShellUpdater, UpdateProgress } from './types'
 import type { Installer } from './update-feed'
 
 export interface UpdaterOptions {
-  app: Pick<ShellApp, 'version' | 'path' | 'quit' | 'onQuit'>
+  app: Pick<ShellApp, 'version' | 'path' | 'quit' | 'onQuit' | 'relaunch'>
   /** The maker's Ed25519 key as PEM; KORVANE_UPDATE_KEY unless given. */
   publicKey?: string
   /** "linux-x64", "win32-x64", … */
   system?: string
   /** Starts the installer, which outlives this process. */
-  startInstaller?: (file: string, args: readonly string[]) => void
+  startInstaller?: (file: string, args: readonly string[], onFailure: (error: Error) => void) => void
 }
 
 /** The updater is made before Chromium starts, and most starts never need more of it. */
@@ -87,7 +87,11 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
     if (install.silent) args.push('--silent')
     if (install.restart) args.push('--restart')
     updater.logger?.info('[updater] starts the installer', ready.file)
-    startInstaller(ready.file, args)
+    startInstaller(ready.file, args, cause => {
+      updater.logger?.error('[updater] the installer could not be started', cause)
+      // Whoever wanted the new version keeps at least this one.
+      if (install.restart) app.relaunch()
+    })
   })
 
   const updater: ShellUpdater = {
@@ -136,6 +140,6 @@ export function createUpdater(options: UpdaterOptions): ShellUpdater {
   return updater
 }
 
-function startAlone(file: string, args: readonly string[]): void {
-  spawn(file, args, { detached: true, stdio: 'ignore' }).unref()
+function startAlone(file: string, args: readonly string[], onFailure: (error: Error) => void): void {
+  spawn(file, args, { detached: true, stdio: 'ignore' }).once('error', onFailure).unref()
 }

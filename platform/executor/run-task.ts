@@ -29,7 +29,12 @@ export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
   const ending = new AbortController()
 
   let isStopped = false
-  reporter.onLost(() => ending.abort(new RunFailure('与主程序的连接已断开')))
+  let closesChrome = task.is_close_chrome === 1
+  reporter.onLost(() => {
+    // Between the apps of a chain Chrome stays open for the next one, which nobody will start now.
+    closesChrome = true
+    ending.abort(new RunFailure('程序已退出，运行中止'))
+  })
   reporter.onStop(() => {
     isStopped = true
     ending.abort(new RunFailure('运行已停止'))
@@ -77,10 +82,10 @@ export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
     }
   }
 
-  if (chrome && task.is_close_chrome === 1)
+  if (chrome && closesChrome)
     await pause(task.settings.quitWaitTime * 1000, undefined, { signal: ending.signal }).catch(() => {})
   if (isStopped) return waitForKill()
-  if (chrome) await (task.is_close_chrome === 1 ? closeChrome(chrome) : releaseChrome(chrome))
+  if (chrome) await (closesChrome ? closeChrome(chrome) : releaseChrome(chrome))
 
   if (failure) reporter.log(`[错误] ${failure}`)
   reporter.log(`共 ${rows.all.length} 行数据${resultPath ? `，结果文件：${resultPath}` : ''}`)

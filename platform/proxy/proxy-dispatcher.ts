@@ -1,4 +1,5 @@
 import type { Agent, buildConnector } from 'undici'
+import { WITHOUT_LIMITS } from '../patient-fetch'
 import { openConnection } from './open-connection'
 import { portOf, proxyFor } from './proxy-choice'
 
@@ -17,5 +18,5 @@ export async function createProxyDispatcher(env: NodeJS.ProcessEnv): Promise<Age
       error => done(error, null),
     )
   }
-  return new undici.Agent({ connect })
+  return new undici.Agent({ connect, ...WITHOUT_LIMITS })
 }

@@ -66,12 +66,17 @@ it.each([
   expect(JSON.parse(await runs.bridge.normalizeAppRunParams({ ...APP, runParams }))).toEqual(merged)
 })
 
-it('runs nothing when a given input has gone from the flow', async () => {
-  runs.world.template = { globalParams: [{ name: 'count' }] }
+it.each(['there', 'away'])('runs nothing when a given input has gone from the flow, with the cloud %s', async cloud => {
+  const setVariables = (...names: string[]) => {
+    const variables = { globalParams: names.map(name => ({ name })) }
+    runs.world.template = cloud === 'there' ? variables : undefined
+    runs.setFlow(variables)
+  }
   const runParams = { page: 'https://a.example', count: 2, item: 'of a list' }
+  setVariables('count')
   await expect(run({ runParams })).rejects.toThrow('应用的流程里已经没有参数“page”，')
   expect(runs.bridge.getQueueByWorkspace('W1')).toEqual([])
-  runs.world.template = { globalParams: [{ name: 'count' }, { name: 'page' }] }
+  setVariables('count', 'page')
   await expect(runs.bridge.normalizeAppRunParams({ ...APP, runParams })).resolves.toContain('https://a.example')
 })
 

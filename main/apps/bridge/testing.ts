@@ -16,6 +16,7 @@ export const withoutRuns = (queues: () => RunQueueSnapshot[] = () => []) =>
       cancel: unused,
     },
     runningApps: { getRunningInstances: () => [] },
+    flows: { getSchemaContent: async () => ({ success: false, error: '' }) },
     browser: { stopActuator: unused, isProfileOpen: () => false },
     cloud: { request: unused },
     settings: { getSetting: unused },

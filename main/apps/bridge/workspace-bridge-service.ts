@@ -22,6 +22,7 @@ import type {
 import type { BrowserOutcome } from '../../../common/ipc/channels/system'
 import type { ExecutionService } from '../queue/execution-service'
 import type { RunLogService } from '../run-logs/run-log-service'
+import type { SchemaService } from '../schemas/schema-service'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 import { resolveUserVisibleWorkspacePath, resolveWorkspaceChromeUserDataPath } from '../workspaces/workspace-paths'
 import type { AppManifestService } from './app-manifest-service'
@@ -42,6 +43,7 @@ export interface WorkspaceBridgeParts {
   execution: Pick<ExecutionService, 'getAllQueues' | 'enqueue' | 'enqueueFirst' | 'cancel'>
   runLogs: RunLogService
   manifests: AppManifestService
+  flows: Pick<SchemaService, 'getSchemaContent'>
   /** Where the user finds the folders of the partners. */
   deliveryRoot: string
   runningApps: RunningApps
@@ -167,7 +169,7 @@ export class WorkspaceBridgeService {
   async normalizeAppRunParams({ appCode, runParams }: Pick<AppRunRequest, 'appCode' | 'runParams'>): Promise<string> {
     const normalized = await normalizeRunParams(this.parts.cloud, appCode, runParams)
     const app = this.parts.manifests.getAppManifest(appCode)
-    if (app.success) refuseLostInputs(app.data.manifest, runParams, normalized)
+    if (app.success) await refuseLostInputs(app.data.manifest, runParams, normalized, () => this.readFlow(appCode))
     return normalized
   }
 
@@ -202,6 +204,16 @@ export class WorkspaceBridgeService {
    */
   stopWorkspaceBrowser(wkpCode: string, ownTaskIds?: readonly string[]): Promise<BrowserOutcome> {
     return this.cancellation.stopWorkspaceBrowser({ wkpCode, profile: this.profileOf(wkpCode) }, ownTaskIds)
+  }
+
+  /** Nothing for an app whose flow isn't on this machine, or is damaged. */
+  private async readFlow(appCode: string): Promise<unknown> {
+    try {
+      const file = await this.parts.flows.getSchemaContent(appCode)
+      return file.success ? JSON.parse(file.content) : undefined
+    } catch {
+      return undefined
+    }
   }
 
   private requireApp(wkpCode: string, appCode: string): WorkspaceAppCapability {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
+import { APP_STATUS, type AppStatus, type RunLogRecord } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
 import type { AppRunNotice } from '../../../common/ipc/channels/pushes'
 import { log } from '../../logging/product-log'
@@ -20,7 +20,7 @@ export class RunReport {
   readonly liveLog = new LiveLogBuffer((data, status) =>
     this.send(status, { type: 'log', content: { data, log_file_path: this.path } }),
   )
-  private runLogId: string | undefined
+  private runLog: RunLogRecord | undefined
   private readonly startupLogPath: string
   private status: AppStatus = APP_STATUS.WAITING
   private path: string
@@ -72,9 +72,9 @@ export class RunReport {
     const { runLogs } = this.audience
     const { appName, triggerType } = this.item
     saveOnceThereIsRoom(() => {
-      const { status, path } = this
-      if (this.runLogId) runLogs.updateRunLog(this.runLogId, { status, path })
-      else this.runLogId = runLogs.createRunLog({ appName, triggerType, status, path }).logId
+      const { status, path, runLog } = this
+      if (runLog) runLogs.updateRunLog(runLog.logId, { status, path }, runLog.userId)
+      else this.runLog = runLogs.createRunLog({ appName, triggerType, status, path })
     }).catch(error => log.error(`[ActuatorServer] ${failure}:`, error))
   }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { AppRunNotice } from '../../../common/ipc/channels/pushes'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { HttpRequestClient } from '../../cloud/cloud-http-client'
 import { pythonTask } from '../../cloud/payload-cipher'
 import { DatabaseRuntime } from '../../store/database-runtime'
 import { AppStorageLayout } from '../../store/storage-layout'
@@ -17,6 +18,8 @@ import { ElectronQueueRuntime } from '../queue/queue-runtime'
 import { RunLogRepository } from '../run-logs/run-log-repository'
 import { RunLogService } from '../run-logs/run-log-service'
 import { AppSchemaRepository } from '../schemas/app-schema-repository'
+import { SchemaService } from '../schemas/schema-service'
+import { SchemaTransferClient } from '../schemas/schema-transfer-client'
 import { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 import { ActuatorServerAdapter } from './actuator-server-adapter'
 import { ExecutionPayloadBuilder } from './payload-builder'
@@ -93,6 +96,7 @@ export async function openAppRuns(manifest: object = {}) {
     execution: new ExecutionService(queue, { resolveUsableRemoteDebugPort: async () => 0 }),
     runLogs: new RunLogService(runLogs),
     manifests: new AppManifestService(cache),
+    flows: new SchemaService(schemas, new SchemaTransferClient(new HttpRequestClient()), folder),
     deliveryRoot: storage.artifactsRootDir,
     runningApps: server,
     browser: { stopActuator: partner => server.stopActuator(partner), isProfileOpen: () => false },

@@ -82,10 +82,11 @@ export class RunLogRepository {
     return this.database.read(connection => this.find(connection, 'log_path', path)) !== undefined
   }
 
-  updateRunLog(logId: string, patch: RunLogPatch): void {
+  /** A run goes on when its user is signed out: it names the user whose record it is. */
+  updateRunLog(logId: string, patch: RunLogPatch, userId = this.principalId()): void {
     if (patch.status === undefined && patch.path === undefined) return
     this.database.transaction(connection => {
-      const stored = this.find(connection, 'id', logId)
+      const stored = this.find(connection, 'id', logId, userId)
       if (!stored) throw new Error(`Run log not found: ${logId}`)
       update(connection, {
         ...stored,
@@ -117,10 +118,15 @@ export class RunLogRepository {
     })
   }
 
-  private find(connection: Connection, column: 'id' | 'log_path', value: string): RunLogRecord | undefined {
+  private find(
+    connection: Connection,
+    column: 'id' | 'log_path',
+    value: string,
+    userId = this.principalId(),
+  ): RunLogRecord | undefined {
     const row = connection
       .prepare<[string, string], Row>(`SELECT ${COLUMNS} FROM run_logs WHERE ${column} = ? AND user_id = ?`)
-      .get(value, this.principalId())
+      .get(value, userId)
     return row && toRecord(row)
   }
 

@@ -58,6 +58,7 @@ it('every change leaves its trace', () => {
   })
   user = 'bob'
   expect(() => repository.updateRunLog(logId, { status: APP_STATUS.FAILED })).toThrow(`Run log not found: ${logId}`)
+  repository.updateRunLog(logId, { status: APP_STATUS.FAILED }, 'ann')
   repository.deleteRunLog(logId)
   user = 'ann'
   repository.deleteRunLog(logId)
@@ -74,6 +75,7 @@ it('every change leaves its trace', () => {
     { type: 'run-log.created', status: '0', payload: expect.stringContaining('"triggerType":"agent","path":""}') },
     { type: 'run-log.updated', status: '0', payload: updated(0) },
     { type: 'run-log.updated', status: '2', payload: updated(2) },
+    { type: 'run-log.updated', status: '3', payload: updated(3) },
     { type: 'run-log.deleted', status: 'deleted', payload: JSON.stringify({ logId, userId: 'ann' }) },
   ])
 })

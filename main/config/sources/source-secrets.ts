@@ -5,7 +5,7 @@ type RenewEndpoint = NonNullable<ApiSourceConfig['renewEndpoint']>
 
 /** The parts of a configuration that may hold secrets. They are kept in the credential store only. */
 export interface SourcePrivateConfig {
-  mcp?: Pick<McpSourceConfig, 'env' | 'headers'>
+  mcp?: Pick<McpSourceConfig, 'args' | 'env' | 'headers'>
   api?: {
     defaultHeaders?: ApiSourceConfig['defaultHeaders']
     googleOAuthClientSecret?: string
@@ -26,7 +26,7 @@ export interface SplitSourceConfig {
 export function splitSourceConfigSecrets(config: FolderSourceConfig): SplitSourceConfig {
   const publicConfig = structuredClone(config)
   const { mcp, api } = publicConfig
-  const mcpSecrets = { env: take(mcp, 'env'), headers: take(mcp, 'headers') }
+  const mcpSecrets = { args: take(mcp, 'args'), env: take(mcp, 'env'), headers: take(mcp, 'headers') }
   const apiSecrets = {
     defaultHeaders: take(api, 'defaultHeaders'),
     googleOAuthClientSecret: take(api, 'googleOAuthClientSecret'),
@@ -43,6 +43,12 @@ export function splitSourceConfigSecrets(config: FolderSourceConfig): SplitSourc
   return { publicConfig, privateConfig: holdsAny(privateConfig) ? privateConfig : null }
 }
 
+/** Whether a configuration may not be stored as it is. Arguments from before they were private stay where they are. */
+export function holdsSecrets(config: FolderSourceConfig): boolean {
+  const { mcp, api } = splitSourceConfigSecrets(config).privateConfig ?? {}
+  return Boolean(api || mcp?.env || mcp?.headers)
+}
+
 /** A copy of the configuration with its private part back in place. */
 export function mergeSourceConfigSecrets(
   config: FolderSourceConfig,
@@ -51,7 +57,7 @@ export function mergeSourceConfigSecrets(
   if (!secrets) return config
   const merged = structuredClone(config)
   const { mcp, api } = merged
-  put(mcp, { env: secrets.mcp?.env, headers: secrets.mcp?.headers })
+  put(mcp, { args: secrets.mcp?.args, env: secrets.mcp?.env, headers: secrets.mcp?.headers })
   put(api, {
     defaultHeaders: secrets.api?.defaultHeaders,
     googleOAuthClientSecret: secrets.api?.googleOAuthClientSecret,

@@ -6,7 +6,7 @@ import type { FileAssetService } from '../../store/file-assets/file-asset-servic
 import { toJson } from '../../store/stored-values'
 import { findLiveWorkspace } from '../../store/workspace-lookup'
 import type { SourceApplicationPort } from './source-port'
-import { splitSourceConfigSecrets } from './source-secrets'
+import { holdsSecrets } from './source-secrets'
 
 interface SourceRow {
   id: string
@@ -59,7 +59,7 @@ export class SqliteSourceStore implements SourceApplicationPort {
   }
 
   saveConfig(workspace: string, config: FolderSourceConfig): void {
-    if (splitSourceConfigSecrets(config).privateConfig) {
+    if (holdsSecrets(config)) {
       throw new Error('Source secrets cannot be persisted in SQLite configuration_json')
     }
     const workspaceId = this.getWorkspaceId(workspace)

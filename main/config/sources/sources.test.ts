@@ -73,6 +73,14 @@ describe('secrets', () => {
   })
 })
 
+it('goes on reading the arguments that an older version stored with the rest', async () => {
+  const mcp = { transport: 'stdio', command: 'npx' } as const
+  const created = await createSource(root, { ...remote('Notes'), mcp })
+  workspace.store.saveConfig(root, { ...created, mcp: { ...mcp, args: ['notes'] } })
+  expect(markSourceAuthenticated(root, 'notes')).toBe(true)
+  expect(loadSourceConfig(root, 'notes')?.mcp?.args).toEqual(['notes'])
+})
+
 it('gives each source a slug that nothing else in the workspace answers to', async () => {
   const names = ['My Notes!', 'my notes', '笔记', '记事', 'Session', 'a'.repeat(60), 'a'.repeat(60)]
   const slugs: string[] = []

@@ -14,7 +14,7 @@ import { validateIconValue } from '../files/icons'
 import { validateSourceConfig } from '../schemas/source-config-schema'
 import { parseGuideMarkdown } from './source-guide'
 import { getSourceApplicationPort } from './source-port'
-import { splitSourceConfigSecrets } from './source-secrets'
+import { holdsSecrets, splitSourceConfigSecrets } from './source-secrets'
 import { isSourceSlug } from './source-store'
 
 const MAX_SLUG_LENGTH = 50
@@ -63,11 +63,10 @@ export async function createSource(workspaceRootPath: string, input: CreateSourc
 
 /** For changes that touch no secret, such as the connection's status. */
 export function saveSourceConfig(workspaceRootPath: string, config: FolderSourceConfig): void {
-  const { publicConfig, privateConfig } = splitSourceConfigSecrets(config)
-  if (privateConfig) {
+  if (holdsSecrets(config)) {
     throw new Error('Secret-bearing Source configuration must be saved through saveSourceConfigSecure')
   }
-  savePublicConfig(workspaceRootPath, publicConfig)
+  savePublicConfig(workspaceRootPath, config)
 }
 
 /**

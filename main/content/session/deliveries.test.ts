@@ -44,7 +44,7 @@ it('delivers a file whose name is as long as a name can be, also beside one of t
 
 it('delivers once, however often and at whatever moment a file is presented', async () => {
   content.write('w1/notes/a.txt')
-  const results = await Promise.all([content.present('notes/a.txt'), content.present('notes/a.txt', ' notes/a.txt')])
+  const results = await Promise.all([content.present('notes/a.txt'), content.present('notes/a.txt', ' ./notes/a.txt')])
   expect(results.flat().map(file => [file.replayed, file.deliveryPath])).toEqual([
     [false, content.at('w1/notes/a.txt')],
     [true, content.at('w1/notes/a.txt')],

@@ -48,9 +48,14 @@ export const unlessMissing = <T>(lookup: Promise<T>): Promise<T | undefined> =>
   lookup.catch((error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? undefined : Promise.reject(error)))
 
 function normalizePresentedPath(value: string): string {
-  const path = value.trim().normalize('NFC').replaceAll('\\', '/')
+  // Agents like to write "./report.md".
+  const path = value
+    .trim()
+    .normalize('NFC')
+    .replaceAll('\\', '/')
+    .replace(/^(\.\/+)+/, '')
   if (/^[A-Za-z]:/.test(path) || path.split('/').some(segment => segment === '' || segment.startsWith('.'))) {
-    throw new Error(`Final file path must be Workspace-relative: ${value}`)
+    throw new Error(`Final file path must be Workspace-relative: ${value}. Hidden files can't be delivered.`)
   }
   return path
 }

@@ -123,7 +123,10 @@ const RECENT_ARTIFACTS = `
   WHERE artifact.workspace_id = @workspaceId AND run.session_id = @sessionId
   ORDER BY artifact.created_at DESC, artifact.id DESC LIMIT 20`
 
-// The inner query leaves the contents alone: a partner collects thousands of memories, and most are not among these.
+// What somebody wanted remembered comes first. A summary is written after nearly every answer, so by their time alone
+// those would soon be all. The inner query leaves the contents alone: a partner collects thousands of memories, and
+// most are not among these.
+const MEMORY_ORDER = "kind = 'session_summary', created_at DESC, id DESC"
 const MEMORIES = `
   SELECT id, owner_kind AS ownerKind, kind, content, sensitivity, retention, confidence,
     source_session_id AS sourceSessionId, source_task_id AS sourceTaskId, ${isoTime('created_at')} AS createdAt
@@ -133,14 +136,14 @@ const MEMORIES = `
     WHERE ((owner_kind = 'workspace' AND workspace_id = @workspaceId)
         OR (owner_kind = 'digital_human' AND digital_human_id = @digitalHumanId))
       AND (retention = 'long_term' OR source_session_id = @sessionId)
-    ORDER BY created_at DESC, id DESC LIMIT 50
+    ORDER BY ${MEMORY_ORDER} LIMIT 50
   )
-  ORDER BY created_at DESC, id DESC`
+  ORDER BY ${MEMORY_ORDER}`
 
 /** Memories are only ever added, and a model's window has to hold more than them. */
 const MEMORY_CHARS = 20_000
 
-/** The newest of them that fit. */
+/** The first of them that fit. */
 function takeFitting(memories: ContextMemory[]): ContextMemory[] {
   let room = MEMORY_CHARS
   return memories.filter(({ content }) => {

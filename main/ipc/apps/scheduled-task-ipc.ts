@@ -1,8 +1,8 @@
-import { errorText } from '../../../common/error-text'
 import { scheduledTask as channels } from '../../../common/ipc/channels/apps'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import type { ScheduledTaskChange } from '../../../common/workflows/scheduled-task'
 import { handleFamily } from '../../desktop/handle-family'
+import { pageErrorText } from '../../desktop/page-error-text'
 import { pushToWindows } from '../../desktop/push'
 import type { ScheduledTaskService } from '../../workflows/schedules/scheduled-task-service'
 import { outcomeOf } from '../outcome'
@@ -18,7 +18,7 @@ export function registerScheduledTaskIpc(service: ScheduledTaskService): void {
       try {
         return service.listTasks(query)
       } catch (error) {
-        return { success: false as const, error: errorText(error) }
+        return { success: false as const, error: pageErrorText(error) }
       }
     },
     get: (_context, task) => outcomeOf(channels.get, () => service.getTask(task.id)),

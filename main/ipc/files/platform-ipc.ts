@@ -54,8 +54,10 @@ export function registerAiPlatformIpc(sessions: { getWorkspaces(): Workspace[] }
     },
     revealInFinder: (_context, path) => revealLocalFile(path),
     readFileUtf8: async (_context, path) => decodeForReaders(await read(path)),
-    readFileDataUrl: async (_context, path) =>
-      `data:${mimeFromExt(path)};base64,${(await read(path)).toString('base64')}`,
+    async readFileDataUrl(_context, path) {
+      const bytes = await read(path)
+      return `data:${mimeFromExt(path)};base64,${bytes.toString('base64')}`
+    },
     readFileBinary: (_context, path) => read(path),
   })
 }

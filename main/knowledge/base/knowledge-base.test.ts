@@ -67,6 +67,13 @@ it('finds the last row of a list, and after a second ingest only its new price',
   expect(await lintCodes()).toEqual([])
 })
 
+it('shows the answer in a long section, and not its heading', () => {
+  const smallTalk = '大家互相帮助，保持沟通，有事随时反馈。'.repeat(15)
+  ingest('handbook.md', `# 员工手册\n\n## 年假\n\n${smallTalk}每人每年有五天年假。${smallTalk}`, { title: '员工手册' })
+  expect(snippets('年假')[0]).toContain('五天年假')
+  expect(snippets('员工手册')).not.toContain('# 员工手册')
+})
+
 it('gives the points of a plain count, for questions with repeated and overlapping tokens', async () => {
   let seed = 7
   const pick = (length: number, letters = '退退货货政策aAb ，') =>
@@ -84,7 +91,8 @@ it('gives the points of a plain count, for questions with repeated and overlappi
     })
   }
   await flushSearchIndexes()
-  const chunks = readSearchIndex(root)?.chunks ?? []
+  // Nobody is helped by a heading without its text.
+  const chunks = readSearchIndex(root)?.chunks.filter(({ text }) => text.includes('\n')) ?? []
   const count = (text: string, word: string) => text.toLowerCase().split(word).length - 1
   for (let round = 0; round < 200; round++) {
     const phrase = pick(1 + (round % 9), '退退货货政策ab，')

@@ -9,6 +9,7 @@ const DEFAULT_QUERY_LIMIT = 5
 const MAX_QUERY_LIMIT = 10
 const SNIPPET_BEFORE = 100
 const SNIPPET_AFTER = 160
+const MAX_SNIPPET_TOKENS = 50
 
 export interface KnowledgeQueryInput {
   question: string
@@ -99,11 +100,18 @@ function passingChunks(page: IndexedPage, { sourceIds, pageIds, labels, tags, sc
     labels.every(label => containsValue(page.labels, label)) &&
     TAG_FIELDS.every(field => tags[field]?.every(value => containsValue(page.tags[field], value)) ?? true)
   if (!passes) return []
-  if (!scope) return page.chunks
+  const chunks = page.chunks.filter((chunk, place) => !isMereHeading(chunk, page.title, page.chunks[place + 1]))
+  if (!scope) return chunks
   const isInScope = (text: string) => text.toLowerCase().includes(scope)
   const names = [page.path, page.title, page.pageId, page.sourceIds, page.labels, page.keywords, flattenTags(page.tags)]
-  return names.flat().some(isInScope) ? page.chunks : page.chunks.filter(({ headingPath }) => isInScope(headingPath))
+  return names.flat().some(isInScope) ? chunks : chunks.filter(({ headingPath }) => isInScope(headingPath))
 }
+
+/** It would take a match's place from a text that says more: the title and what stands below it name it too. */
+const isMereHeading = ({ headingPath, text }: PageChunk, title: string, next: PageChunk | undefined): boolean =>
+  next !== undefined &&
+  headingPath.endsWith(text) &&
+  (text === `# ${title}` || `${next.headingPath} > `.startsWith(`${headingPath} > `))
 
 function toMatch(scored: ScoredChunk, { phrase, tokens }: Scorer, { scope }: Filters) {
   const { page, score, matchedLabels, matchedTags } = scored
@@ -138,7 +146,7 @@ function toMatch(scored: ScoredChunk, { phrase, tokens }: Scorer, { scope }: Fil
     charStart,
     charEnd,
     score,
-    snippet: snippetFor(`${headingPath}\n${text}`, tokens),
+    snippet: snippetFor(text, headingPath, tokens),
     evidenceType,
     confidenceBand: confidenceBand(score, evidenceType),
     matchedLabels,
@@ -152,13 +160,25 @@ function confidenceBand(score: number, evidence: EvidenceType): 'strong' | 'medi
   return evidence === 'tag_match' || evidence === 'keyword_exact' || score >= 8 ? 'medium' : 'weak'
 }
 
-function snippetFor(text: string, tokens: readonly string[]): string {
-  const lowerText = text.toLowerCase()
-  const token = tokens.find(candidate => lowerText.includes(candidate))
-  if (!token) return withoutHalves(text.trim().slice(0, SNIPPET_BEFORE + SNIPPET_AFTER))
-  const place = lowerText.indexOf(token)
-  const around = text.slice(Math.max(0, place - SNIPPET_BEFORE), place + token.length + SNIPPET_AFTER)
-  return withoutHalves(around).replace(/\s+/g, ' ').trim()
+/**
+ * The piece of the text in which most words of the question stand together. The heading has nearly always some of them,
+ * and is no answer.
+ */
+function snippetFor(text: string, headingPath: string, tokens: readonly string[]): string {
+  const [firstLine = ''] = text.split('\n', 1)
+  const body = (headingPath.endsWith(firstLine) && text.slice(firstLine.length).trim()) || text
+  const lowerBody = body.toLowerCase()
+  const found = tokens.filter(token => lowerBody.includes(token)).slice(0, MAX_SNIPPET_TOKENS)
+  const pieces = found.map(token => {
+    const place = lowerBody.indexOf(token)
+    const piece = body.slice(Math.max(0, place - SNIPPET_BEFORE), place + token.length + SNIPPET_AFTER)
+    const lowerPiece = piece.toLowerCase()
+    return { piece, words: found.filter(other => lowerPiece.includes(other)).length }
+  })
+  const [best] = pieces.sort((one, other) => other.words - one.words)
+  return withoutHalves(best?.piece ?? body.slice(0, SNIPPET_BEFORE + SNIPPET_AFTER))
+    .replace(/\s+/g, ' ')
+    .trim()
 }
 
 /** Chunks and snippets are cut by code units, also through an emoji, and a model's endpoint refuses half of one. */

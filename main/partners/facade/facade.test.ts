@@ -114,6 +114,19 @@ it('changes a source without losing the secrets that the page never saw', async 
   expect((await ai.updateWorkspaceSource('Sales', 'crm', { type: 'mcp', mcp })).config).not.toHaveProperty('api')
 })
 
+it('shows how a local server is started, and keeps its key to itself', async () => {
+  const args = ['-y', 'plan-server', '--api-key=hunter2']
+  const source = await ai.createWorkspaceSource('Sales', {
+    name: 'Plans',
+    provider: 'local-mcp',
+    type: 'mcp',
+    mcp: { transport: 'stdio', command: 'npx', args },
+  })
+  expect(source.commandLine).toBe('npx -y plan-server --api-key=***')
+  expect(JSON.stringify(loadSource(root, 'plans'))).not.toContain('hunter2')
+  expect((await getSourceCredentialManager().hydratePrivateConfig(source)).config.mcp?.args).toEqual(args)
+})
+
 it('lets conversations go on that waited for a source, and forgets a deleted one', async () => {
   const api = { baseUrl: 'https://crm.example', authType: 'bearer' } as const
   await ai.createWorkspaceSource('Sales', { name: 'CRM', provider: 'custom', type: 'api', api })

@@ -1,4 +1,5 @@
 import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
+import { redactCommandText } from '../../../platform/journal/command-credentials'
 import { mergeSourceConfigSecrets, splitSourceConfigSecrets } from '../../config/sources/source-secrets'
 import {
   createSource,
@@ -39,7 +40,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
 
   private async list(rootPath: string): Promise<LoadedSource[]> {
     this.officialConnector.ensureOfficialConnectorSource(rootPath)
-    return Promise.all(loadWorkspaceSources(rootPath).map(attachCredentialStatus))
+    return Promise.all(loadWorkspaceSources(rootPath).map(describeForPage))
   }
 
   async createWorkspaceSource(workspace: string, { tagline, ...input }: NewWorkspaceSource): Promise<LoadedSource> {
@@ -47,7 +48,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
     const created = await createSource(rootPath, input)
     const text = tagline?.trim()
     if (text) await saveSourceConfigSecure(rootPath, { ...created, tagline: text })
-    return requireSource(rootPath, created.slug, 'Failed to load created source')
+    return describeForPage(requireSource(rootPath, created.slug, 'Failed to load created source'))
   }
 
   async updateWorkspaceSource(
@@ -137,10 +138,16 @@ export class SourceOperations implements AiSessionModule<'sources'> {
   }
 }
 
-const attachCredentialStatus = async (source: LoadedSource): Promise<LoadedSource> => ({
-  ...source,
-  credentialStatus: await getSourceCredentialManager().inspectCredentialStatus(source),
-})
+/** With what a page shows and can't read itself. */
+async function describeForPage(source: LoadedSource): Promise<LoadedSource> {
+  const credentials = getSourceCredentialManager()
+  const described = { ...source, credentialStatus: await credentials.inspectCredentialStatus(source) }
+  if (source.config.mcp?.transport !== 'stdio') return described
+  // A source whose secrets can't be read is listed all the same.
+  const { config } = await credentials.hydratePrivateConfig(source).catch(() => source)
+  const words = [config.mcp?.command, ...(config.mcp?.args ?? [])]
+  return { ...described, commandLine: redactCommandText(words.filter(Boolean).join(' ')) }
+}
 
 function requireSource(workspaceRootPath: string, slug: string, problem: string): LoadedSource {
   const source = loadSource(workspaceRootPath, slug)

@@ -176,19 +176,20 @@ it('searches a document as it was published, and refuses a save from an older st
   expect(() => library.getKnowledgeDocument('W2', id)).toThrow('未找到知识库文档')
 
   await library.syncKnowledgeDocument('W1', id)
-  expect(await found('扳手')).toBe('# 价 格 # 价 格 扳手二十元')
+  expect(await found('扳手')).toBe('扳手二十元')
   expect(await library.listKnowledgeLibrary('W1')).toMatchObject({ sourceCount: 0, documentCount: 1 })
   await library.deleteKnowledgeDocument('W1', id)
   expect([await found('扳手'), listFiles(root, 'knowledge/authored')]).toEqual(['', []])
 })
 
 it('leaves nothing to be found of a document whose only publication was cut off', async () => {
-  const { id } = library.createKnowledgeDocument('W1', { title: '扳手' })
+  const { id } = library.createKnowledgeDocument('W1', {})
+  await library.saveKnowledgeDocument('W1', id, { contentMarkdown: '扳手十八元' })
   vi.spyOn(partners.database, 'transaction').mockImplementationOnce(() => {
     throw new Error('cut off')
   })
   await expect(library.syncKnowledgeDocument('W1', id)).rejects.toThrow('cut off')
-  expect(await found('扳手')).toContain('扳手')
+  expect(await found('扳手')).toBe('扳手十八元')
   await library.deleteKnowledgeDocument('W1', id)
   expect(await found('扳手')).toBe('')
 })

@@ -13,6 +13,7 @@ import type {
   WorkspaceMaterialList,
   WorkspaceMaterialQuery,
 } from '../../../common/partners/material'
+import { materialSourceLabel } from '../../../common/partners/material-source'
 import { uniqueStrings } from '../../../common/unique-strings'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
@@ -207,7 +208,8 @@ const limitOf = ({ limit }: WorkspaceMaterialQuery): number =>
 
 function matches(material: WorkspaceMaterialAsset, { query, types, source, tags }: WorkspaceMaterialQuery): boolean {
   const { title, originalFileName, type, usage } = material
-  const words = [title, originalFileName, type, material.source, usage, ...material.tags].join(' ')
+  const origin = [material.source, materialSourceLabel(material.source)]
+  const words = [title, originalFileName, type, ...origin, usage, ...material.tags].join(' ')
   return (
     words.toLowerCase().includes(query?.trim().toLowerCase() ?? '') &&
     (!types?.length || types.includes(type)) &&

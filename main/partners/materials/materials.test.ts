@@ -30,6 +30,7 @@ it('keeps a copy for one partner, finds it, and deletes it once', async () => {
     [{ tags: ['red'] }, 0],
     [{ types: ['document'], source: 'pexels' }, 1],
     [{ query: ' ' }, 2],
+    [{ query: '本地' }, 1],
   ]
   for (const [query, count] of searches) expect(service.listMaterials('W1', query).assets).toHaveLength(count)
   expect(service.listMaterials('W1', { limit: 0 })).toMatchObject({ assetCount: 2, assets: { length: 1 } })

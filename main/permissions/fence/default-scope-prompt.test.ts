@@ -79,6 +79,17 @@ it.each([
   )
 })
 
+it.each([
+  ["find ~/work -name '*.log' -delete", 'work'],
+  ['find ~/work -delete', ''],
+  ['rm ~/work/*.log', 'work'],
+  ['rm -r ~/work', ''],
+  ['cd ~/work && for f in *.md; do mv "$f" "old-$f"; done', 'work'],
+  ['folder=~/work; rm -r $folder', ''],
+])('“%s” opens no more than the folder that it changes', (command, name) => {
+  expect(ask('Bash', { command })?.impact).toMatch(new RegExp(`：${join(session.home, name).replace(/\/$/, '')}$`))
+})
+
 it('does not ask again for what was always allowed', () => {
   const allow = (toolName: string, command: string, promptType: 'bash' | 'file_write') =>
     recordAlwaysAllow(context.permissionManager as PermissionManager, { toolName, command, promptType })

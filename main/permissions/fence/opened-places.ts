@@ -16,7 +16,8 @@ export function findOpenedPlaces(command: string, named: readonly NamedPath[]): 
   const replaced = findReplacedNames(command)
   const places = named.map(({ text, path }): ApprovedWrite => {
     const lookedUpIn = withoutWildcard(path)
-    const isReplaced = lookedUpIn === path && (replaced.hasUnknown || replaced.words.has(text))
+    const isPerhapsReplaced = replaced.hasUnknown && !replaced.entered.has(text)
+    const isReplaced = lookedUpIn === path && (isPerhapsReplaced || replaced.words.has(text))
     const isMovedInto = replaced.destinations.has(text) && isExistingFolder(path)
     if (existsSync(lookedUpIn) && (!isReplaced || isMovedInto)) return { path: real(lookedUpIn) }
     // Removing a link leaves alone what it leads to.
@@ -47,16 +48,29 @@ const REPLACING_PROGRAM =
 const REPLACING_OPTION: Readonly<Record<string, RegExp>> = {
   sed: /^(?:-[A-Za-z]*i|--in-place)/,
   perl: /^-\w*i/,
-  find: /^-delete$/,
+}
+
+function replacesNames(program: string, words: readonly string[]): boolean {
+  if (REPLACING_PROGRAM.test(program)) return true
+  // After a condition it leaves alone the folder in which the search starts.
+  if (program === 'find') return words.find(word => word.startsWith('-')) === '-delete'
+  const option = Object.hasOwn(REPLACING_OPTION, program) ? REPLACING_OPTION[program] : undefined
+  return words.some(word => option?.test(word))
 }
 
 function findReplacedNames(command: string) {
-  const replaced = { words: new Set<string>(), destinations: new Set<string>(), hasUnknown: false }
+  const replaced = {
+    words: new Set<string>(),
+    destinations: new Set<string>(),
+    /** The folders of `cd`. */
+    entered: new Set<string>(),
+    hasUnknown: false,
+  }
   for (const segment of readShellSegments(command) ?? []) {
     const words = segmentWords(segment)
     const name = executableName(words[getShellSegmentExecutableIndex(words)] ?? '')
-    const option = Object.hasOwn(REPLACING_OPTION, name) ? REPLACING_OPTION[name] : undefined
-    if (!REPLACING_PROGRAM.test(name) && !words.some(word => option?.test(word))) continue
+    if (name === 'cd') replaced.entered.add(words.at(-1) ?? '')
+    if (!replacesNames(name, words)) continue
     for (const { text, expansions } of segment.words) {
       replaced.words.add(text)
       replaced.hasUnknown ||= expansions.length > 0

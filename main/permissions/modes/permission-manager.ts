@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { ApprovalScope, PermissionPromptType } from '../../../common/sessions/session-requests'
-import { redactCredentialText } from '../../../platform/journal/redaction'
+import { redactCommandText } from '../../../platform/journal/command-credentials'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
 import {
   addWorkspaceAllowedApiEndpoint,
@@ -116,7 +116,7 @@ export class PermissionManager implements ApprovalLookup {
     if (!command) return
     this.remember('command', command)
     // A rule stands in clear for as long as the workspace lives. With a key in it, the next session asks again.
-    if (redactCredentialText(command) !== command) return
+    if (redactCommandText(command) !== command) return
     this.addWorkspaceRule(scope, root => addWorkspaceAllowedBashCommand(root, command))
   }
 

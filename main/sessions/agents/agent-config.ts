@@ -97,6 +97,7 @@ function conversationCallbacks({ persistence }: AgentServices, session: ManagedS
   const { id } = session
   const fields: AgentFields = session
   const needsSeed = () => fields.branchContextStrategy === 'seeded-fresh-session' && !fields.branchSeedApplied
+  const saidBefore = () => conversationMessages(deliveredMessages(session))
   const summary = () => (session.transferredSessionSummaryApplied ? undefined : session.transferredSessionSummary)
   /** Written at once: without its conversation, a session can't be resumed after a crash. */
   const saveConversation = (change: HeaderChange) => {
@@ -120,9 +121,9 @@ function conversationCallbacks({ persistence }: AgentServices, session: ManagedS
       saveConversation({ sdkSessionId: undefined })
     },
 
-    getRecoveryMessages: () => conversationMessages(deliveredMessages(session)).slice(-MAX_RECOVERY_MESSAGES),
-    getBranchFallbackMessages: () => (session.branchFromMessageId ? conversationMessages(session.messages) : []),
-    getBranchSeedMessages: () => (needsSeed() ? conversationMessages(session.messages) : []),
+    getRecoveryMessages: () => saidBefore().slice(-MAX_RECOVERY_MESSAGES),
+    getBranchFallbackMessages: () => (session.branchFromMessageId ? saidBefore() : []),
+    getBranchSeedMessages: () => (needsSeed() ? saidBefore() : []),
     markBranchSeedApplied() {
       if (!needsSeed()) return
       fields.branchSeedApplied = true

@@ -20,6 +20,7 @@ import { sessionLog } from '../session-platform'
 import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
+import type { TurnFields } from '../turns/turn-fields'
 import { TurnState } from '../turns/turn-state'
 import type { AgentFields } from './agent-fields'
 import { SessionAgents } from './session-agents'
@@ -142,10 +143,12 @@ describe("a session's agent", () => {
       { id: 'm1', type: 'user', content: 'Hello' },
       { id: 'm2', type: 'assistant', content: 'Let me look', isIntermediate: true },
       { id: 'm3', type: 'assistant', content: 'Hi' },
+      { id: 'm4', type: 'user', content: 'This goes out now' },
     ]
     const { session } = await openWithAgent({ messages })
-    const branch: AgentFields = session
+    const branch: AgentFields & TurnFields = session
     branch.branchContextStrategy = 'seeded-fresh-session'
+    branch.undeliveredMessage = { message: 'This goes out now', messageId: 'm4' }
     const config = requests[0]?.coreConfig
     const conversation = [
       { type: 'user', content: 'Hello' },

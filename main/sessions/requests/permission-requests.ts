@@ -1,5 +1,5 @@
 import type { ApprovalScope, PermissionRequest } from '../../../common/sessions/session-requests'
-import { redactCredentialText } from '../../../platform/journal/redaction'
+import { redactCommandText } from '../../../platform/journal/command-credentials'
 import { PrivilegedExecutionBroker } from '../../permissions/prompts/privileged-execution-broker'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
@@ -34,7 +34,7 @@ export class PermissionRequests implements Service<'permissions'> {
 
   requestPermission(session: ManagedSession, given: PermissionRequest): void {
     const { requestId } = given
-    sessionLog.info(`Permission request ${requestId}: ${redactCredentialText(given.command)}`)
+    sessionLog.info(`Permission request ${requestId}: ${redactCommandText(given.command)}`)
     const request = { ...given, ...this.registerWithBroker(session, given), sessionId: session.id }
     this.pending.set(requestId, { session, request, generation: session.processingGeneration })
     if (this.isApprovedByWindow(session, request)) {

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { z } from 'zod'
 import { PERMISSION_MODE_ORDER } from '../../../common/config/permission-modes'
 import { isValidThinkingLevel, type ThinkingLevel } from '../../../common/config/thinking-levels'
-import type { StoredSession } from '../../../common/sessions/session-types'
+import type { SessionHeader, StoredMessage, StoredSession } from '../../../common/sessions/session-types'
 import { getLlmConnection, getLlmConnections } from '../../config/llm/llm-connections'
 import {
   restoreFiles,
@@ -92,6 +92,7 @@ export class SessionImport implements Service<'bundles'> {
     const stored: StoredSession = {
       ...carried,
       ...connection,
+      ...(mode === 'fork' && this.branchOff(header, messages)),
       id,
       workspaceRootPath: rootPath,
       sdkCwd: rootPath,
@@ -116,6 +117,13 @@ export class SessionImport implements Service<'bundles'> {
     publisher.send(session, { type: 'session_created' })
     const warnings = describeMissing(rootPath, carried, mode)
     return { sessionId: id, ...(warnings.length > 0 && { warnings }) }
+  }
+
+  /** Beside its original, a copy gets a conversation of its own: if both resumed one, each would hear the other. */
+  private branchOff({ id, sdkSessionId }: SessionHeader, messages: readonly StoredMessage[]): Partial<StoredSession> {
+    const isBesideOriginal = sdkSessionId && this.services.registry.get(id)?.sdkSessionId === sdkSessionId
+    if (!isBesideOriginal) return {}
+    return { sdkSessionId: undefined, branchFromSessionId: id, branchFromMessageId: messages.at(-1)?.id }
   }
 }
 

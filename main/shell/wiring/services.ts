@@ -55,6 +55,7 @@ export function createServices(
       execution: executionService,
       runLogs: runLogService,
       manifests: new AppManifestService(workspaceCache),
+      flows: appRuns.schemaService,
       deliveryRoot: storage.artifactsRootDir,
       runningApps: appRuns.actuatorServer,
       browser: browser.playwrightService,

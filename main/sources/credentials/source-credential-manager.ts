@@ -10,6 +10,7 @@ import type { OAuthCallbacks, OAuthSessionContext } from '../oauth/oauth-basics'
 import type { ApiCredential } from '../servers/api-request'
 import { isApiOAuthProvider, isTokenExchangeSource } from '../source-kinds'
 import { authorizeInBrowser } from './browser-authorization'
+import { requireReachable } from './out-of-reach'
 import { getCurrentProductAccountCredentialScope } from './product-account'
 import { renewCredential } from './renew-credential'
 import type { AuthorizationResult } from './token-exchange'
@@ -162,7 +163,10 @@ export class SourceCredentialManager {
     }
   }
 
-  /** The new token, or null. Whoever asks while a refresh is under way gets that one's token. */
+  /**
+   * The new token, or null when the source needs a new sign-in. Fails when its server is out of reach. Whoever asks
+   * while a refresh is under way gets that one's token.
+   */
   refresh(source: LoadedSource): Promise<string | null> {
     // The account may change while the refresh runs, so its scope is read once.
     const scope = this.getCredentialWorkspaceId(source)
@@ -175,7 +179,11 @@ export class SourceCredentialManager {
   }
 
   async #refresh(source: LoadedSource, scope: string): Promise<string | null> {
-    if (isTokenExchangeSource(source)) return exchangeInsteadOfRefresh(this, source, scope)
+    if (isTokenExchangeSource(source)) {
+      const token = await exchangeInsteadOfRefresh(this, source, scope)
+      if (token === null) await requireReachable(source)
+      return token
+    }
     const credential = await this.load(source)
     if (!credential) {
       log.debug(`No credential for ${source.config.slug}`)
@@ -194,6 +202,7 @@ export class SourceCredentialManager {
       await this.save(source, renewed)
       return renewed.value
     } catch (error) {
+      await requireReachable(source)
       this.markSourceNeedsReauth(source, `Token refresh failed: ${errorText(error)}`)
       return null
     }

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CreateSourceInput, LoadedSource } from '../../../common/sources/source-types'
-import { createSource, loadSource, loadSourceConfig } from '../../config/sources/sources'
+import { createSource, loadSource, loadSourceConfig, markSourceAuthenticated } from '../../config/sources/sources'
 import { openSourceWorkspace } from '../testing'
 import { SourceCredentialManager } from './source-credential-manager'
 import { createTokenGetter, TokenRefreshManager } from './token-refresh-manager'
@@ -87,6 +87,27 @@ it('gives up on a silent server, leaves it alone for a while and keeps the other
   server.accept('first')
   session.clearCooldown('notes')
   expect(await createTokenGetter(session, silent)()).toContain('access-')
+})
+
+it('asks for no new sign-in only because the network was away', async () => {
+  const mcp = { url: `${server.url}/mcp`, authType: 'oauth' } as const
+  const source = await add({ type: 'mcp', mcp })
+  await credentials.save(source, expired)
+  server.accept('first')
+  markSourceAuthenticated(workspace.root, 'notes')
+  const online = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed'))
+  expect(await session.ensureFreshToken(source)).toMatchObject({ success: false })
+  const status = {
+    isAuthenticated: true,
+    connectionStatus: 'failed',
+    connectionError: '连不上服务器，请检查地址和网络',
+  }
+  expect(loadSourceConfig(workspace.root, 'notes')).toMatchObject(status)
+
+  online.mockRestore()
+  expect(await session.getSourcesNeedingRefresh([source])).toEqual([source])
+  expect(await session.ensureFreshToken(source)).toMatchObject({ success: true })
+  expect(loadSourceConfig(workspace.root, 'notes')?.connectionStatus).toBe('connected')
 })
 
 it.each([

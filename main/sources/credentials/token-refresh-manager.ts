@@ -1,8 +1,11 @@
 import { errorText } from '../../../common/error-text'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { markSourceAuthenticated } from '../../config/sources/sources'
+import { OUT_OF_REACH_FAULT } from '../mcp/connection-fault'
+import { recordConnection } from '../mcp/record-connection'
 import type { TokenGetter } from '../servers/api-request'
 import { hasRenewEndpoint, isRefreshableSource, isTokenExchangeSource } from '../source-kinds'
+import { SourceOutOfReach } from './out-of-reach'
 import type { SourceCredentialManager } from './source-credential-manager'
 
 const DEFAULT_COOLDOWN_MS = 5 * 60_000
@@ -78,6 +81,11 @@ export class TokenRefreshManager {
       return { success: true, token }
     } catch (error) {
       this.#log(`[TokenRefresh] Failed for ${slug}: ${errorText(error)}`)
+      if (error instanceof SourceOutOfReach) {
+        // The network may be back in a moment, so nothing waits and nobody has to sign in.
+        recordConnection(source.workspaceRootPath, slug, OUT_OF_REACH_FAULT)
+        return { success: false, reason: error.message }
+      }
       return this.#fail(source, errorText(error), `Refresh error: ${errorText(error)}`)
     }
   }

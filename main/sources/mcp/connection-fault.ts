@@ -1,11 +1,14 @@
 import { cutText } from '../../../common/cut-text'
 import { errorText } from '../../../common/error-text'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
+import { findCommandCredentials } from '../../../platform/journal/command-credentials'
 import { blankOut } from '../blank-out'
 import { isRejection } from './is-rejection'
 import { LocalServerError } from './local-server-error'
 
 const LONGEST_QUOTE = 200
+export const OUT_OF_REACH_FAULT = '连不上服务器，请检查地址和网络'
+
 const OUT_OF_REACH = /ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|fetch failed/
 
 /** As the server or the library says it, without what the server was given to sign in with. */
@@ -14,7 +17,8 @@ export const sourceErrorText = (error: unknown, entry?: McpServerConfig): string
 
 function secretsOf(entry?: McpServerConfig): string[] {
   if (!entry || entry.type === 'sdk') return []
-  return Object.values((entry.type === 'stdio' ? entry.env : entry.headers) ?? {})
+  if (entry.type !== 'stdio') return Object.values(entry.headers ?? {})
+  return [...Object.values(entry.env ?? {}), ...findCommandCredentials(entry.args?.join(' ') ?? '')]
 }
 
 /** Why a source could not be connected, for the user who has set it up. */
@@ -30,7 +34,7 @@ export function connectionFault(error: unknown, entry: McpServerConfig): string 
     if (ended) return `程序已退出：${quote(tellingLine(ended.output)) || '没有说明原因'}`
   } else {
     if (isRejection(error)) return '服务器不接受当前的访问凭据'
-    if (says(OUT_OF_REACH)) return '连不上服务器，请检查地址和网络'
+    if (says(OUT_OF_REACH)) return OUT_OF_REACH_FAULT
   }
   if (says(/in time|timed? ?out/i)) return '没有及时回应'
   return `回应无法使用：${quote(errorText(error))}`

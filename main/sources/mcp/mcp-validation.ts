@@ -6,8 +6,10 @@ import { query } from '../../../platform/agent-sdk'
 import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
 import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import type { McpServerStatus, RemoteServerConfig } from '../../../platform/agent-sdk/types'
+import { findCommandCredentials, redactCommandText } from '../../../platform/journal/command-credentials'
 import { getDefaultOptions } from '../../config/agent-program/default-options'
 import { debug } from '../../logging/debug-logger'
+import { blankOut } from '../blank-out'
 import { layHeaders } from '../servers/api-request'
 import { normalizeMcpUrl } from '../servers/server-entries'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
@@ -100,7 +102,8 @@ export async function validateStdioMcpConnection({
   timeout = 30_000,
   ...server
 }: LocalServer & { timeout?: number }): Promise<McpValidationResult> {
-  const { command, args = [] } = server
+  const { command } = server
+  const args = server.args?.join(' ') ?? ''
   const transport = new LocalServerTransport(server)
   const client = new Client({ name: 'drellis-agent-validator', version: '1.0.0' })
   const limit = AbortSignal.timeout(timeout)
@@ -108,9 +111,10 @@ export async function validateStdioMcpConnection({
     // The library's own time-out counts for each request; it must not come before the limit.
     const options = { signal: limit, timeout: 2 * timeout }
     await client.connect(transport, options)
-    return withTools(await requestTools(client, options), { name: command, version: args.join(' ') })
+    return withTools(await requestTools(client, options), { name: command, version: redactCommandText(args) })
   } catch (error) {
-    return { success: false, error: explainStartFailure(error, command, limit, transport), errorType: 'failed' }
+    const reason = explainStartFailure(error, command, limit, transport)
+    return { success: false, error: blankOut(reason, findCommandCredentials(args)), errorType: 'failed' }
   } finally {
     await client.close().catch(() => {})
   }

@@ -128,6 +128,12 @@ describe('an answer', () => {
     expect(await call({}, { credential: 'key-1234' })).toEqual({ text, isError: true })
   })
 
+  it('in an older encoding is read by it', async () => {
+    const price = Buffer.from('bcdbb8f1', 'hex')
+    answer = (_, response) => response.writeHead(200, { 'Content-Type': 'text/plain; charset=GBK' }).end(price)
+    expect(await call({})).toEqual({ text: '价格', isError: false })
+  })
+
   it('that announces too much is not read', async () => {
     answer = (_, response) => response.writeHead(200, { 'Content-Length': 600 * 1024 * 1024 }).write('x')
     expect(await call({})).toEqual({

@@ -1,10 +1,12 @@
+import { isUtf8 } from 'node:buffer'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { createToolServer, type ToolDefinition, tool } from '../../../platform/agent-sdk'
 import type { InProcessServerConfig } from '../../../platform/agent-sdk/in-process-server'
+import { readBody } from '../../../platform/read-body'
 import { debug } from '../../logging/debug-logger'
 import { blankOut } from '../blank-out'
-import { formatBytes } from '../results/binary-content'
+import { formatBytes, looksLikeBinary } from '../results/binary-content'
 import { guardLargeResult, type Summarize } from '../results/large-result-guard'
 import { fetchApi } from './api-fetch'
 import {
@@ -17,7 +19,6 @@ import {
   layHeaders,
   type TokenGetter,
 } from './api-request'
-import { readBody } from './read-body'
 
 const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024
 const LOGGED_BODY_LENGTH = 200
@@ -94,25 +95,46 @@ export function createApiTool(
         `Response too large: ${size} exceeds ${formatBytes(MAX_DOWNLOAD_SIZE)} limit. Use a streaming download tool for large files.`,
       )
     }
+    const body = decodeOlderText(bytes, response.headers.get('content-type')) ?? bytes
     if (!response.ok) {
-      const text = blankOut(bytes.toString(), typeof key === 'string' ? [key] : Object.values(key))
+      const text = blankOut(body.toString(), typeof key === 'string' ? [key] : Object.values(key))
       debug(`[api-tools] ${config.name} error ${response.status}: ${text.slice(0, LOGGED_BODY_LENGTH)}`)
       return failure(`API Error ${response.status}: ${text}`)
     }
     const { params: input, _intent: intent } = request
-    const notice = sessionPath && (await guardLargeResult(bytes, { sessionPath, toolName, input, intent, summarize }))
-    return { content: [{ type: 'text', text: notice || bytes.toString() }] }
+    const notice = sessionPath && (await guardLargeResult(body, { sessionPath, toolName, input, intent, summarize }))
+    return { content: [{ type: 'text', text: notice || body.toString() }] }
   }
 
   return tool(toolName, buildToolDescription(config), requestFields, async (request, { signal }) => {
     try {
       return await call(request, signal)
     } catch (error) {
-      const message = error instanceof Error ? error.message : 'Unknown error'
+      const message = reasonOf(error)
       debug(`[api-tools] ${config.name} request failed: ${message}`)
       return failure(`Request failed: ${message}`)
     }
   })
+}
+
+/** A failed connection says "fetch failed" and keeps the reason in its cause. */
+function reasonOf(error: unknown): string {
+  if (!(error instanceof Error)) return 'Unknown error'
+  const { message, cause } = error
+  // With several addresses tried, only the code is left.
+  const reason = cause instanceof Error ? cause.message || ('code' in cause && cause.code) : ''
+  return reason ? `${message}: ${reason}` : message
+}
+
+/** Some services still answer in GBK and the like, and say so. Others name an encoding that they don't use. */
+function decodeOlderText(bytes: Buffer, contentType: string | null): string | undefined {
+  const charset = /;\s*charset="?([\w-]+)/i.exec(contentType ?? '')?.[1]
+  if (!charset || isUtf8(bytes) || looksLikeBinary(bytes)) return undefined
+  try {
+    return new TextDecoder(charset).decode(bytes)
+  } catch {
+    return undefined
+  }
 }
 
 export function buildToolDescription({ name, baseUrl, documentation, docsUrl }: ApiConfig): string {

@@ -47,7 +47,8 @@ export const knowledgeQueryTool = (context: WorkspaceToolContext): ToolDefinitio
     'knowledge_query',
     [
       'Search the local knowledge base before answering a question that depends on imported business knowledge.',
-      'Ask with a few key words, the most telling first: each snippet stands around the first word that is found.',
+      'Ask with a few key words: each snippet shows where most of them stand together.',
+      "Leave out a document's name, which would match all of its parts.",
       "A match's path can't be opened, so ask again with other words for more.",
       'In workbooks dates are serial numbers, counted in days from 1899-12-30: 45366 is 2024-03-15.',
       'When nothing matches, explain the gap instead of inventing facts.',

@@ -1,20 +1,11 @@
-import { cutText } from '../../../common/cut-text'
 import type { WorkflowRun, WorkflowValues } from '../../../common/workflows/workflow-run'
 import type { WorkspaceBridgeSessionBridge } from '../../apps/bridge/session-bridge'
 import { jsonSpans, parseSpan } from '../planning/model-json'
+import { safeStringify, truncateForPrompt } from './prompt-text'
 import type { TransformCommand } from './workflow-engine'
 import { ownerOf } from './workflow-run-store'
 
-const AI_TRANSFORM_MAX_CONTEXT_CHARS = 24_000
 const LONGEST_QUOTE = 500
-
-export function truncateForPrompt(text: string, limit: number): string {
-  const kept = cutText(text, limit)
-  return kept === text ? text : `${kept}\n... [truncated ${text.length - kept.length} chars]`
-}
-
-export const safeStringify = (value: object, limit = AI_TRANSFORM_MAX_CONTEXT_CHARS): string =>
-  truncateForPrompt(JSON.stringify(value, null, 2), limit)
 
 /** Has the model of the run's conversation turn earlier results into the step's outputs. */
 export async function executeAiTransform(

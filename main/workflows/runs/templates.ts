@@ -34,10 +34,10 @@ function resolveText(text: string, outputs: StepOutputs): unknown {
 }
 
 /** In one pass: what an app brought in is never read for references. */
-export const fillText = (text: string, outputs: StepOutputs): string =>
+export const fillText = (text: string, outputs: StepOutputs, shorten = (value: string) => value): string =>
   text.replace(EVERY_REFERENCE, (written, stepId: string, key?: string) => {
     const value = referred(outputs, stepId, key)
-    return value === undefined ? written : typeof value === 'string' ? value : JSON.stringify(value)
+    return value === undefined ? written : shorten(typeof value === 'string' ? value : JSON.stringify(value))
   })
 
 const referred = (outputs: StepOutputs, stepId: string, key: string | undefined): unknown =>

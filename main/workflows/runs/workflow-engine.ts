@@ -6,6 +6,7 @@ import type {
   WorkflowValues,
 } from '../../../common/workflows/workflow-run'
 import { checkDefinition, isAppStep } from './definition-check'
+import { truncateForPrompt } from './prompt-text'
 import { buildStepOutputs, fillText, resolveValues } from './templates'
 
 export interface AppCommand {
@@ -104,7 +105,8 @@ function startStep(before: WorkflowRun, stepId: string, now: string): { run: Wor
   const started = replaceStep(before, stepId, { status: 'running', inputs, startedAt: now })
   const run = { ...started, currentStepId: stepId, updatedAt: now }
   if (type === 'ai_transform') {
-    return { run, command: { type: 'run_ai_transform', stepId, prompt: fillText(prompt, outputs), inputs } }
+    const instruction = fillText(prompt, outputs, value => truncateForPrompt(value))
+    return { run, command: { type: 'run_ai_transform', stepId, prompt: instruction, inputs } }
   }
   const command: AppCommand = {
     type: type === 'app_run' ? 'run_app' : 'run_for_each_app',
@@ -162,7 +164,7 @@ function goOn(before: WorkflowRun, now: string): WorkflowChange {
 
 function buildCompletionSummary({ id, goal, status, steps, definition, createdAt, completedAt }: WorkflowRun) {
   const needed = new Set(definition.steps.flatMap(({ dependsOn = [] }) => dependsOn))
-  const leaves = steps.filter(({ definitionId, outputs }) => outputs && !needed.has(definitionId))
+  const leaves = steps.filter(step => !needed.has(step.definitionId) && step.outputs)
   return {
     workflowRunId: id,
     goal,

@@ -1,7 +1,7 @@
 import type { WorkflowRun } from '../../../common/workflows/workflow-run'
 import type { WorkspaceBridgeService } from '../../apps/bridge/workspace-bridge-service'
 import { log } from '../../logging/product-log'
-import { safeStringify } from './ai-transform'
+import { safeStringify } from './prompt-text'
 import { type EndCommand, keepsChromeOpen } from './workflow-engine'
 
 const WORKFLOW_RESULT_SUMMARY_MAX_CHARS = 8_000

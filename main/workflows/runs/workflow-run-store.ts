@@ -197,7 +197,7 @@ function writeStep(connection: Connection, runId: string, position: number, step
        @outputs_json, @receipt_json, @error, @started_at, @completed_at, @duration_ms
      )`,
   )
-  const { appCode, inputs } = step
+  const { appCode, inputs, outputs, receipt } = step
   const row: StepRow = {
     step_id: step.id,
     definition_id: step.definitionId,
@@ -208,8 +208,9 @@ function writeStep(connection: Connection, runId: string, position: number, step
     app_description: step.appDescription ?? null,
     app_run_ref: step.appRunTaskId ?? null,
     inputs_json: jsonOrNull(inputs && { appCode, inputs }),
-    outputs_json: jsonOrNull(step.outputs),
-    receipt_json: jsonOrNull(step.receipt),
+    outputs_json: jsonOrNull(outputs),
+    // As a rule they are the same thousands of rows.
+    receipt_json: jsonOrNull(receipt && (receipt.outputs === outputs ? { ...receipt, outputs: undefined } : receipt)),
     error: step.error ?? null,
     started_at: timeOrNull(step.startedAt),
     completed_at: timeOrNull(step.completedAt),
@@ -246,6 +247,8 @@ function toStep(
   readResult: ReadResult,
 ): WorkflowRunStep {
   const started: Pick<WorkflowRunStep, 'appCode' | 'inputs'> = parsed(row.inputs_json) ?? {}
+  const outputs = readOnce(() => readResult(row.step_id, 'outputs_json'))
+  const receipt = readOnce(() => readResult(row.step_id, 'receipt_json'))
   return {
     id: row.step_id,
     definitionId: row.definition_id,
@@ -258,16 +261,24 @@ function toStep(
     status: row.status === 'queued' ? 'running' : row.status,
     inputs: started.inputs,
     get outputs() {
-      return readResult(row.step_id, 'outputs_json')
+      return outputs()
     },
     get receipt() {
-      return readResult(row.step_id, 'receipt_json')
+      return receipt() && { outputs: outputs(), ...receipt() }
     },
     appRunTaskId: row.app_run_ref || undefined,
     error: row.error || undefined,
     startedAt: isoOf(row.started_at),
     completedAt: isoOf(row.completed_at),
     durationMs: row.duration_ms ?? undefined,
+  }
+}
+
+function readOnce<Value>(read: () => Value): () => Value {
+  let known: { value: Value } | undefined
+  return () => {
+    known ??= { value: read() }
+    return known.value
   }
 }
 

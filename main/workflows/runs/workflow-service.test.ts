@@ -193,6 +193,16 @@ it.each([
   expect(run().steps[1]).toMatchObject(outcome)
 })
 
+it('keeps the instruction of a transform short, whatever an app has read', async () => {
+  runAiTransform.mockResolvedValue('{}')
+  const prompt = `Sum up ${ref('a.outputs.text')} in German`
+  await start([step('a'), step('b', { type: 'ai_transform', dependsOn: ['a'], prompt })])
+  await end('t1', { text: 'x'.repeat(1_000_000) })
+  const [, sent = ''] = runAiTransform.mock.lastCall ?? []
+  expect(sent).toContain('chars] in German')
+  expect(sent.length).toBeLessThan(80_000)
+})
+
 it('writes no outcome at the quit, and after it follows app runs and repeats nothing', async () => {
   runAiTransform.mockReturnValue(new Promise(() => {}))
   const run = await start([

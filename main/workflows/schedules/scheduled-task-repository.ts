@@ -123,7 +123,7 @@ export class ScheduledTaskRepository {
     if (!current) return null
     const row = mergeChanges(current, changes)
     this.database.transaction(connection => {
-      if (row.wkpCode !== current.wkpCode) requirePartner(connection, row.wkpCode)
+      if (row.wkpCode !== current.wkpCode || row.enabled > current.enabled) requirePartner(connection, row.wkpCode)
       connection
         .prepare(
           `UPDATE scheduled_tasks SET
@@ -212,7 +212,7 @@ function mergeChanges(current: Row, changes: ScheduledTaskWrite): Row {
 }
 
 function requirePartner(connection: Connection, wkpCode: string): void {
-  if (!findLiveWorkspace(connection, wkpCode, ['id'])) throw new Error('工作区不存在')
+  if (!findLiveWorkspace(connection, wkpCode, ['id'])) throw new Error('这个数字伙伴已经不在了，请换一个')
 }
 
 function storedJson(label: string, text: string | null | undefined): string | null {

@@ -64,7 +64,7 @@ it.each([
 
 it.each([
   [{ wkpCode: ' ', cronExpr: '' }, '缺少数字伙伴'],
-  [{ wkpCode: 'W9' }, '工作区不存在'],
+  [{ wkpCode: 'W9' }, '这个数字伙伴已经不在了'],
   [{ cronExpr: '* * * * * *' }, 'Cron 表达式不合法'],
   [{ cronExpr: '0 0 30 2 *' }, 'Cron 表达式不合法'],
   [{ ...PROMPT, paramsJson: '[]' }, '请输入提示词'],
@@ -101,6 +101,14 @@ it('changes what is given, and announces each change', () => {
     'delete',
   ])
   expect(new Set(changes.mock.calls.map(([{ version }]) => version)).size).toBe(6)
+})
+
+it('switches no task on whose partner is gone', async () => {
+  const { id } = create(APP)
+  service.toggleTask(id, false)
+  await partners.cache.syncWorkspaces([{ wkpCode: 'W2', wkpName: 'W2', ownerDir: 'W2' }])
+  expect(() => service.toggleTask(id, true)).toThrow('这个数字伙伴已经不在了')
+  expect(service.updateTask(id, { taskName: 'renamed' })).toMatchObject({ data: { enabled: 0 } })
 })
 
 it('queues an app, skips it or lets it wait while the partner is busy, and logs only a missing one', async () => {

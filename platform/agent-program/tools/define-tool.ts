@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { firstIssues } from '../../agent-sdk/argument-issues'
 import type { BuiltInTool, ToolContext, ToolOutcome } from './tool-types'
 
 interface ToolDefinition<Input extends z.ZodObject> {
@@ -38,7 +39,7 @@ function checkInput<Input extends z.ZodObject>(tool: ToolDefinition<Input>, inpu
   }
   const second = tool.input.safeParse(repaired)
   if (second.success) return second.data
-  const problems = first.error.issues.map(({ path, message }) => `${path.join('.') || 'input'}: ${message}`)
+  const problems = firstIssues(first.error).map(({ path, message }) => `${path.join('.') || 'input'}: ${message}`)
   throw new Error(`Input validation error: Invalid arguments for tool ${tool.name}: ${problems.join('; ')}`)
 }
 

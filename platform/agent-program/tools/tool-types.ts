@@ -81,6 +81,8 @@ export interface PluginSkill {
   /** The plugin's name, a colon and the slug. */
   qualifiedName: string
   slug: string
+  /** As the user sees it; empty when `SKILL.md` gives none. */
+  name: string
   description: string
   /** The folder of `SKILL.md`, with links followed. */
   folder: string

@@ -94,7 +94,8 @@ export function accountRoutes(
       }
       if (request.type === 1) inbox.send(request.phone, '登录')
       else inbox.send(request.email, '注册')
-      return null
+      // The toast speaks of phone and mailbox, and a web browser takes its time to start.
+      return { note: '验证码会显示在浏览器的新窗口中，打开可能需要十几秒。' }
     }),
 
     route(currentUser, noFields, (_, account) => profileOf(account)),

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { createShellEvent } from '../shell-event'
 import type { ProcessGone, Size } from '../types'
 import type { DevToolsSession } from './devtools-pipe'
@@ -26,6 +27,8 @@ interface Opening {
 }
 
 const DEFAULT_SIZE: Size = { width: 1200, height: 800 }
+/** The slowest start answers sooner. One that hangs would leave the user without any window or message. */
+const LONGEST_SILENCE_MS = 60_000
 const ignoreEnd = () => {}
 
 /** The one Chromium process that shows all windows. Started again when a window is wanted after its end. */
@@ -50,7 +53,14 @@ export class Browser {
   constructor(private readonly options: () => Promise<ChromiumOptions>) {}
 
   start(size = DEFAULT_SIZE): Promise<Chromium> {
-    this.running ??= this.launch(size)
+    this.running ??= this.launch(size).catch(error => {
+      // The next window tries again: an update may have taken Chromium's files away for a moment.
+      this.running = undefined
+      if (this.hasAnswered) {
+        this.processGone.fire({ type: 'Browser', reason: 'launch-failed', exitCode: -1, detail: errorText(error) })
+      }
+      throw error
+    })
     return this.running
   }
 
@@ -123,7 +133,9 @@ export class Browser {
       const gone = gpuProcessEnd(line)
       if (gone) this.processGone.fire(gone)
     })
+    const silence = setTimeout(() => void chromium.close(), LONGEST_SILENCE_MS)
     void chromium.ended.then(end => {
+      clearTimeout(silence)
       const hadPages = this.leaving.size + this.expected.size > 0
       this.running = undefined
       this.startWindow = undefined
@@ -141,6 +153,7 @@ export class Browser {
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: pages }
     devtools.send('Target.setAutoAttach', attach).catch(ignoreEnd)
     devtools.send<{ product: string }>('Browser.getVersion').then(version => {
+      clearTimeout(silence)
       this.hasAnswered = true
       this.product = version.product
     }, ignoreEnd)

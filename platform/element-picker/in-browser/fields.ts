@@ -1,5 +1,5 @@
 import type { PickedField } from '../../../common/apps/designer-messages'
-import { elementsAt, positionOf, xpathsOf } from './xpaths'
+import { elementsAt, positionOf, presentOf, xpathsOf } from './xpaths'
 
 export const NodeType = { TEXT: 0, LINK_ADDRESS: 2, FORM_VALUE: 3, PICTURE_ADDRESS: 4 } as const
 
@@ -36,7 +36,8 @@ function fieldOf(allXPaths: string[], nodeType: number, relative: boolean, examp
   }
 }
 
-export function singleField(element: Element, nodeType = usualNodeType(element)): PickedField {
+export function singleField(picked: Element, nodeType = usualNodeType(picked)): PickedField {
+  const element = presentOf(picked)
   const isSecret = element.matches('input[type=password]')
   return fieldOf(xpathsOf(element, 'data'), nodeType, false, [isSecret ? '' : shownValue(element, nodeType)])
 }

@@ -3,7 +3,7 @@ import { LoopType } from '../../../common/apps/task-document'
 import { cutText } from '../../../common/cut-text'
 import { isInFrame, listFields, NodeType, shownValue, singleField, usualNodeType } from './fields'
 import { create } from './overlay'
-import { listAround, xpathsOf } from './xpaths'
+import { elementsAt, keepPlace, listAround, presentOf, xpathsOf } from './xpaths'
 
 const BY_LABEL = 3
 const TEXT_BOX =
@@ -19,7 +19,7 @@ export interface MenuActions {
   cancel(): void
 }
 
-const heading = (textContent: string) => create('p', { textContent })
+export const heading = (textContent: string) => create('p', { textContent })
 
 /** A site can make its scripts click here, but not with real input. */
 function entry(textContent: string, choose: () => void): HTMLElement {
@@ -33,11 +33,12 @@ function pickOf(
   element: Element,
   more?: Partial<FlowchartElementMessage>,
 ): FlowchartElementMessage {
-  const allXPaths = xpathsOf(element, more?.parameters ? 'data' : 'control')
+  const allXPaths = xpathsOf(presentOf(element), more?.parameters ? 'data' : 'control')
   return { type, xpath: allXPaths[0], allXPaths, iframe: isInFrame, history: history.length, ...more }
 }
 
 export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[] {
+  keepPlace(element)
   const choice = (label: string, type: PickerAction, more?: () => Partial<FlowchartElementMessage>) =>
     entry(label, () => actions.send(pickOf(type, element, more?.())))
   const collect = (label: string, nodeType: number) =>
@@ -45,7 +46,6 @@ export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[]
   const content = cutText(shownValue(element), 100)
   const again = () => ({ loopType: LoopType.SINGLE_ELEMENT, content })
   const list = listAround(element)
-  const parent = element.parentElement
   const nodeType = usualNodeType(element)
   const entries = [heading(`${element.localName}　${content}`)]
 
@@ -83,22 +83,27 @@ export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[]
     create('hr'),
     list &&
       entry(`选中同类元素（${list.elements.length} 个）`, () =>
-        actions.show(list.elements, menuOfList(element, list, actions)),
+        actions.show(elementsAt(list.xpath), menuOfList(element, list.xpath, actions)),
       ),
     entry('再选一个元素', () => actions.pickMore([element])),
-    parent?.parentElement && entry('扩大选区', () => actions.show([parent], menuOfOne(parent, actions))),
+    element.parentElement?.parentElement &&
+      entry('扩大选区', () => {
+        const parent = presentOf(element).parentElement ?? element
+        actions.show([parent], menuOfOne(parent, actions))
+      }),
     entry('取消', actions.cancel),
   ].filter(one => one instanceof HTMLElement)
 }
 
-function menuOfList(picked: Element, list: { xpath: string; elements: Element[] }, actions: MenuActions) {
-  const { xpath, elements } = list
+function menuOfList(picked: Element, xpath: string, actions: MenuActions) {
+  const membersNow = () => elementsAt(xpath)
   const loop = { xpath, allXPaths: [xpath], loopType: LoopType.UNFIXED_ELEMENT_LIST }
   return [
-    heading(`已选中 ${elements.length} 个同类元素`),
-    entry('采集每个元素的数据', () =>
-      actions.send(pickOf('multiCollectWithPattern', picked, { ...loop, parameters: listFields(picked, elements) })),
-    ),
+    heading(`已选中 ${membersNow().length} 个同类元素`),
+    entry('采集每个元素的数据', () => {
+      const parameters = listFields(presentOf(picked), membersNow())
+      actions.send(pickOf('multiCollectWithPattern', picked, { ...loop, parameters }))
+    }),
     ...loopEntries(picked, loop, actions),
     create('hr'),
     entry('取消', actions.cancel),
@@ -106,7 +111,8 @@ function menuOfList(picked: Element, list: { xpath: string; elements: Element[] 
 }
 
 export function menuOfSeveral(first: Element, elements: Element[], actions: MenuActions): HTMLElement[] {
-  const pathList = elements.flatMap(element => xpathsOf(element, 'data').slice(0, 1))
+  for (const element of elements) keepPlace(element)
+  const pathList = elements.flatMap(element => xpathsOf(presentOf(element), 'data').slice(0, 1))
   return [
     heading(`已选中 ${elements.length} 个元素`),
     entry('采集这些元素', () =>

@@ -1,4 +1,5 @@
 import styles from './overlay.css?inline'
+import { presentOf } from './xpaths'
 
 const VERDICT_MS = 4_000
 const MARGIN = 8
@@ -74,7 +75,8 @@ export class Overlay {
       frame.style.cssText = `left:${left - 2}px;top:${top - 2}px;width:${width + 4}px;height:${height + 4}px`
       return frame
     }
-    const frames = this.selected.slice(0, MOST_FRAMES).map(element => frameOf(element, 'frame'))
+    const shown = this.selected.slice(0, MOST_FRAMES).map(presentOf)
+    const frames = shown.filter(element => element.isConnected).map(element => frameOf(element, 'frame'))
     if (this.hovered) frames.push(frameOf(this.hovered, 'frame hovered'))
     this.frames.replaceChildren(...frames)
     if (frames.length > 0) this.show(this.frames)

@@ -1,6 +1,6 @@
 import { type PageOrder, type PageReport, PICKER_EVENTS } from '../page-messages'
 import { isInFrame } from './fields'
-import { type MenuActions, menuOfOne, menuOfSeveral } from './menus'
+import { heading, type MenuActions, menuOfOne, menuOfSeveral } from './menus'
 import { Overlay } from './overlay'
 import { elementsAt } from './xpaths'
 
@@ -51,12 +51,16 @@ export function startPicker(report: (report: PageReport) => void): ((order: Page
     if (!target || event.button !== 0 || isByKey || target === document.documentElement) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (event.type !== 'click') return
+    // A disabled control hears of no click.
+    if (event.type !== (target.matches(':disabled') ? 'pointerup' : 'click')) return
     menuAt = { x: event.clientX, y: event.clientY }
     const [first = target, ...others] = new Set([...pickedSoFar, target])
     const elements = [first, ...others]
     pickedSoFar = []
-    actions.show(elements, others.length > 0 ? menuOfSeveral(first, elements, actions) : menuOfOne(target, actions))
+    const entries = others.length > 0 ? menuOfSeveral(first, elements, actions) : menuOfOne(target, actions)
+    // No XPath leads into the inner tree of a component.
+    if (event.composedPath()[0] !== target) entries.unshift(heading('组件内部选不到，已选中整个组件'))
+    actions.show(elements, entries)
   }
 
   for (const type of PRESSES) addEventListener(type, onPress, true)

@@ -37,6 +37,17 @@ const pathOf = (steps: ReturnType<typeof stepsTo>, withoutNumberAt = -1): string
 export const positionOf = (element: Element, from: Element | null = null): string =>
   pathOf(stepsTo(element, from)) || '/.'
 
+const places = new WeakMap<Element, string>()
+
+/** Pages draw themselves anew, some every second, also while a menu is open. */
+export function keepPlace(element: Element): void {
+  if (element.isConnected) places.set(element, positionOf(element))
+}
+
+/** What stands in the element's place now. */
+export const presentOf = (element: Element): Element =>
+  element.isConnected ? element : (elementsAt(places.get(element) ?? '')[0] ?? element)
+
 /**
  * The XPaths that find this element alone, the most lasting first. A control is best known by its words, which stay
  * when it moves from page to page; data is not, since its words are what changes.

@@ -72,6 +72,9 @@ export class RowStore {
       record_delimiter: '\r\n',
       quoted_match: /[\r\n]/,
       quoted_empty: this.columns.length < 2,
+      // A spreadsheet program would carry out what a web page has written as a formula.
+      escape_formulas: true,
+      cast: { string: asCsvText },
     }
     appendFileSync(this.csvPath, stringify(lines, format))
     this.written = this.all.length
@@ -82,6 +85,10 @@ export class RowStore {
     return this.columns.map(({ name }) => row[name] ?? '')
   }
 }
+
+/** With its sign a number looks like a formula, and is none. */
+const asCsvText = (text: string) =>
+  /^[+-]\d[\d,]*(\.\d+)?%?$/.test(text) ? { value: text, escape_formulas: false } : text
 
 const NUMBER_FORMS = new Map([
   ['int', /^-?\d{1,20}$/],

@@ -7,17 +7,18 @@ export interface AuthInputProps extends ComponentProps<'input'> {
   /** Registration shows its labels; signing in has only signs and placeholders. */
   showLabel?: boolean
   icon: ReactNode
+  help?: string
   error?: string
   /** Inside the field, at its end. */
   after?: ReactNode
 }
 
 /** A field of the sign-in window. What a password field hides, a button shows. */
-export function AuthInput({ label, showLabel = false, icon, error, after, type, ...input }: AuthInputProps) {
+export function AuthInput({ label, showLabel = false, icon, help, error, after, type, ...input }: AuthInputProps) {
   const [visible, setVisible] = useState(false)
   const isPassword = type === 'password'
   return (
-    <FormRow label={label} hiddenLabel={!showLabel} error={error}>
+    <FormRow label={label} hiddenLabel={!showLabel} help={help} error={error}>
       <InputGroup
         {...input}
         type={isPassword && visible ? 'text' : type}

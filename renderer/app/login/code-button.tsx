@@ -10,8 +10,8 @@ export interface CodeButtonProps {
   /** Where the code goes, or nothing when the address breaks a rule; the field then says which. */
   receiver: () => Promise<CodeRequest | undefined>
   sentText: string
-  /** The next thing to do is to type the code. */
-  onSent: () => void
+  /** The next thing to do is to type the code. The note says where it appears. */
+  onSent: (note?: string) => void
 }
 
 export function CodeButton({ receiver, sentText, onSent }: CodeButtonProps) {
@@ -29,11 +29,11 @@ export function CodeButton({ receiver, sentText, onSent }: CodeButtonProps) {
     if (!request) return
     setLoading(true)
     try {
-      const { code, msg } = await getMessageCode(request)
+      const { code, msg, result } = await getMessageCode(request)
       if (code === 'success') {
         appToast.success(sentText)
         setCountdown(SECONDS_BETWEEN_CODES)
-        onSent()
+        onSent(result?.note)
       } else appToast.error(msg || '发送验证码失败')
     } catch (error) {
       // The client has told the user.

@@ -1,5 +1,6 @@
 import { zodResolver } from '@hookform/resolvers/zod'
 import { Lock, Smartphone } from 'lucide-react'
+import { useState } from 'react'
 import { useForm } from 'react-hook-form'
 import { useNavigate } from 'react-router'
 import { phoneLoginService } from '../../shell/cloud/account'
@@ -11,6 +12,7 @@ import { finishSignIn } from './finish-sign-in'
 
 export function PhoneCodeLoginForm() {
   const navigate = useNavigate()
+  const [codeNote, setCodeNote] = useState<string>()
   const { register, handleSubmit, trigger, getValues, setFocus, formState } = useForm({
     resolver: zodResolver(codeLoginRules),
     defaultValues: { phone: '', messageCode: '' },
@@ -44,11 +46,15 @@ export function PhoneCodeLoginForm() {
         icon={<Lock />}
         inputMode="numeric"
         autoComplete="one-time-code"
+        help={codeNote}
         error={errors.messageCode?.message}
         after={
           <CodeButton
             sentText="验证码已发送到您的手机"
-            onSent={() => setFocus('messageCode')}
+            onSent={note => {
+              setCodeNote(note)
+              setFocus('messageCode')
+            }}
             receiver={async () =>
               (await trigger('phone')) ? { type: 1, phone: getValues('phone').trim() } : undefined
             }

@@ -1,5 +1,6 @@
 import { zodResolver } from '@hookform/resolvers/zod'
 import { Lock, Mail, UserRound } from 'lucide-react'
+import { useState } from 'react'
 import { useForm } from 'react-hook-form'
 import { useNavigate } from 'react-router'
 import { registerService } from '../../shell/cloud/account'
@@ -12,6 +13,7 @@ import { rememberLogin } from './remembered-login'
 
 export function RegisterFormSection() {
   const navigate = useNavigate()
+  const [codeNote, setCodeNote] = useState<string>()
   const { register, handleSubmit, trigger, getValues, setFocus, formState } = useForm({
     resolver: zodResolver(registrationRules),
     defaultValues: { username: '', email: '', messageCode: '', password: '' },
@@ -61,11 +63,15 @@ export function RegisterFormSection() {
           placeholder="请输入验证码"
           icon={<Lock />}
           autoComplete="one-time-code"
+          help={codeNote}
           error={errors.messageCode?.message}
           after={
             <CodeButton
               sentText="验证码已发送到您的邮箱"
-              onSent={() => setFocus('messageCode')}
+              onSent={note => {
+                setCodeNote(note)
+                setFocus('messageCode')
+              }}
               receiver={async () =>
                 (await trigger('email')) ? { type: 2, email: getValues('email').trim() } : undefined
               }

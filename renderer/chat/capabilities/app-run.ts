@@ -9,6 +9,7 @@ import { loadRunTemplate, parseRunParams } from '../../market/index'
 import { call } from '../../shell/bridge/call'
 import { appExecutionStore } from '../../shell/stores/app-execution-store'
 import { chromeEnvironmentStore } from '../../shell/stores/chrome-environment-store'
+import { tellOfRunEnd } from './run-end'
 
 export interface AppItem {
   appCode: string
@@ -72,8 +73,10 @@ export async function enqueueAppRun({
     const paramsJson = runParamsData ? JSON.stringify(fillValues(runParamsData)) : ''
     if (paramsJson) await call(runParams.set, { type: 'set', data: { appCode, wkpCode, paramsJson } })
     const run = { appCode, appName, appVersion: '', wkpCode, runParams: paramsJson, userDir }
-    const { success } = await call(runQueue.enqueueFirst, { ...run, triggerType: 'manual' })
-    return success ? { ok: true } : { ok: false, message: '入队失败，请重试' }
+    const reply = await call(runQueue.enqueueFirst, { ...run, triggerType: 'manual' })
+    if (!reply.success) return { ok: false, message: '入队失败，请重试' }
+    tellOfRunEnd(reply.item)
+    return { ok: true }
   } catch (error) {
     console.error('启动应用失败:', error)
     return { ok: false, message: '启动失败' }

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { ChatDraft, draftOf } from './draft'
 
 describe('ChatDraft', () => {
@@ -35,6 +35,29 @@ describe('ChatDraft', () => {
       draft.mention({ artifactId: 'm1', title: '报表', kind: 'spreadsheet', source: 'material' })
       expect(draft.state.text).toBe(expected)
     }
+  })
+
+  it('outlives the window until the message has arrived', async () => {
+    const stored = new Map<string, string>()
+    vi.stubGlobal('localStorage', {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, value: string) => stored.set(key, value),
+      removeItem: (key: string) => stored.delete(key),
+    })
+    vi.stubGlobal('window', { genericChannelBridge: { invoke: async (_channel: string, text: string) => text } })
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const draft = draftOf('kept')
+    draft.write('第一条')
+    let arrive = (_isSent: boolean) => {}
+    const arrival = new Promise<boolean>(resolve => {
+      arrive = resolve
+    })
+    const sending = draft.send(() => arrival)
+    await vi.waitFor(() => expect([...stored.values()]).toEqual(['第一条']))
+    draft.write('下一条')
+    arrive(true)
+    await sending
+    await vi.waitFor(() => expect([...stored.values()]).toEqual(['下一条']))
   })
 
   it('is one for each partner', () => {

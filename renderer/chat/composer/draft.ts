@@ -3,18 +3,22 @@ import { getAiApi } from '../../shell/bridge/bridge'
 import { PageStore } from '../../shell/stores/page-store'
 import { type AttachmentCard, collectChatSenderAttachments, tellLeftOut } from './attachments/collect-attachments'
 import { CHIP_SPACE } from './editor/prompt-text'
-import { keepDraftText } from './kept-draft-text'
+import { keepDraftText, type Words } from './kept-draft-text'
 
 export const SCHEDULE_CONVERSATION_DRAFT =
   '我想创建一个定时任务，请帮我确认任务内容、执行时间，以及是否需要调用 APP；信息完整后请先展示任务摘要，等我确认后再创建。'
+
+interface DraftState extends Words {
+  cards: AttachmentCard[]
+}
 
 /**
  * What stands in the composer of one partner. It outlives the page, so a look at another one costs nothing. Whoever
  * fills the composer writes here; the editor reports each edit.
  */
-export class ChatDraft extends PageStore<{ text: string; cards: AttachmentCard[] }> {
+export class ChatDraft extends PageStore<DraftState> {
   constructor() {
-    super({ text: '', cards: [] })
+    super({ text: '', cards: [], leaving: [] })
   }
 
   write(text: string) {
@@ -55,13 +59,19 @@ export class ChatDraft extends PageStore<{ text: string; cards: AttachmentCard[]
    */
   async send(deliver: () => Promise<boolean>): Promise<boolean> {
     const { text, cards } = this.state
-    this.write('')
-    this.showCards([])
+    this.set(next => {
+      next.text = ''
+      next.cards = []
+      next.leaving.push(text)
+    })
     let sent = false
     try {
       sent = await deliver()
     } finally {
       if (!sent) this.giveBack(text, await inspectAgain(cards))
+      this.set(({ leaving }) => {
+        leaving.splice(leaving.indexOf(text), 1)
+      })
     }
     return sent
   }

@@ -2,7 +2,13 @@ import { utility } from '../../../common/ipc/channels/system'
 import { call } from '../../shell/bridge/call'
 import type { PageStore } from '../../shell/stores/page-store'
 
-interface Draft extends PageStore<{ text: string }> {
+export interface Words {
+  text: string
+  /** Those of messages that are on their way, and may still come back. */
+  leaving: string[]
+}
+
+interface Draft extends PageStore<Words> {
   putInFront: (text: string) => void
 }
 
@@ -11,7 +17,10 @@ const STORAGE_PREFIX = 'ai-workbench:draft:'
 /** Much shorter than the time that an expired login leaves before the program starts anew. */
 const KEEP_EVERY_MS = 1000
 
-/** Carries what somebody is writing over a reload or a new start. It is sealed, since people paste passwords too. */
+/**
+ * Carries what somebody is writing, or has sent and nobody has taken yet, over a reload or a new start. It is sealed,
+ * since people paste passwords too.
+ */
 export async function keepDraftText(draft: Draft, wkpCode: string): Promise<void> {
   const key = STORAGE_PREFIX + wkpCode
   try {
@@ -21,13 +30,13 @@ export async function keepDraftText(draft: Draft, wkpCode: string): Promise<void
     // Without storage or program the page only forgets.
   }
 
-  let { text } = draft.state
+  let { state } = draft
   let timer: ReturnType<typeof setTimeout> | undefined
   const keep = async () => {
-    const kept = text
+    const kept = wordsOf(state)
     const sealed = kept && (await call(utility.encrypt, kept))
     // What was sent or deleted meanwhile must not come back.
-    if (text !== kept) return
+    if (wordsOf(state) !== kept) return
     if (sealed) localStorage.setItem(key, sealed)
     else localStorage.removeItem(key)
   }
@@ -37,9 +46,11 @@ export async function keepDraftText(draft: Draft, wkpCode: string): Promise<void
     keep().catch(error => console.warn('Keep draft error:', error))
   }
   draft.subscribe(() => {
-    if (draft.state.text === text) return
-    text = draft.state.text
-    if (text) timer ??= setTimeout(tryToKeep, KEEP_EVERY_MS)
-    else tryToKeep()
+    const { text, leaving } = state
+    state = draft.state
+    if (state.leaving !== leaving || (text && !state.text)) tryToKeep()
+    else if (state.text !== text) timer ??= setTimeout(tryToKeep, KEEP_EVERY_MS)
   })
 }
+
+const wordsOf = ({ leaving, text }: Words) => [...leaving, text].filter(Boolean).join('\n')

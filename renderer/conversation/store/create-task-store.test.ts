@@ -221,6 +221,14 @@ describe('requests', () => {
     hear({ type: 'user_input_resolved', userInputRequest: null, userInputResolved: { requestId: 'q1' } })
     expect(state().userInputRequest?.requestId).toBe('q2')
   })
+
+  it('asks what the page has not heard of, once the question it knows is answered elsewhere', async () => {
+    const { state, open, hear } = openStore({ getPendingUserInputRequest: async () => question('older') })
+    open(emptyTask('s1', { status: 'running' }))
+    hear({ type: 'user_input_request', userInputRequest: question('newer') })
+    hear({ type: 'user_input_resolved', userInputRequest: null, userInputResolved: { requestId: 'newer' } })
+    await vi.waitFor(() => expect(state().userInputRequest?.requestId).toBe('older'))
+  })
 })
 
 describe('a further message', () => {

@@ -137,6 +137,9 @@ export const taskStoreOver =
         if (event.withdrawnIds && isOpen(sessionId)) withdrawnIds = event.withdrawnIds
         if (type === 'session_created') return refreshList()
         change(facts => applyUpdate(facts, event))
+        // Answered elsewhere, or too late. A page that was loaded meanwhile knows only one of several questions.
+        const hasQuestion = get().userInputRequestsBySessionId[sessionId] !== undefined
+        if (type === 'user_input_resolved' && !hasQuestion) void loadRequests(sessionId)
         // The stop came before the message, so it has stopped nothing yet.
         if (type === 'user_message' && message && stoppedMessageIds.delete(message.id)) {
           bridge.interruptTask({ sessionId }).catch(error => fail(error, isOpen(sessionId)))

@@ -1,4 +1,4 @@
-import { Bot, Download, Plus } from 'lucide-react'
+import { ArrowLeft, Bot, Download, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { writeAgentHandOff } from '../../shell/agent-hand-off'
@@ -11,7 +11,7 @@ import {
 } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
-import { Button, CardGrid, EmptyState, ErrorNote } from '../../ui'
+import { Button, CardGrid, EmptyState, ErrorNote, IconButton } from '../../ui'
 import { ListPage } from '../lists/list-page'
 import { RunnableAgentCard } from './agent-card'
 import { AgentLibrary, type RunnableAgentLibraryItem, readBindings } from './agent-library'
@@ -52,6 +52,7 @@ export function AgentLibraryPage() {
     <ListPage
       title="智能体库"
       label="智能体列表"
+      before={<IconButton label="返回能力中心" icon={<ArrowLeft />} onClick={() => navigate('/discover')} />}
       actions={
         <>
           <Button icon={<Download />} onClick={() => appToast.info('智能体下载/市场能力将在后续版本接入')}>

@@ -41,7 +41,8 @@ export function getFooterText(
   { running, hasError, estimatedSecondsLeft }: { running?: boolean; hasError?: boolean; estimatedSecondsLeft?: number },
 ): string {
   if (hasError) return '已中断，关闭面板后可重试'
-  if (running) return estimatedSecondsLeft === undefined ? '正在执行…' : `预计剩余 ${estimatedSecondsLeft} 秒`
+  // A work that takes longer than it should has no time left that would be true.
+  if (running) return estimatedSecondsLeft ? `预计剩余 ${estimatedSecondsLeft} 秒` : '正在执行…'
   return steps.length > 0 && steps.every(({ status }) => status === 'done')
     ? '全部步骤已完成'
     : `共 ${steps.length} 个步骤`

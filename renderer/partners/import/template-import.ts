@@ -141,10 +141,11 @@ export class TemplateImport extends PageStore<TemplateImportState> {
     if (!this.state.importing) this.update(CLOSED)
   }
 
-  /** What the package on show has left half done. */
+  /** What the package on show has left half done. Of an earlier dialog's tries the user has heard. */
   get unfinished() {
-    const { summary } = this.state
-    return summary && this.made.get(keyOf(summary))?.unfinished
+    const { summary, statuses } = this.state
+    const isTried = Object.keys(statuses).length > 0
+    return isTried && summary ? this.made.get(keyOf(summary))?.unfinished : undefined
   }
 
   private update(part: Partial<TemplateImportState>) {

@@ -7,6 +7,7 @@ import { call } from '../../shell/bridge/call'
 import { deleteDigitalHumanInstance, getAllWorkspaceList } from '../../shell/cloud/partners'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
+import { unfinishedText } from '../../shell/partner-creation/install-partner'
 import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
 import { type WorkspaceItem, workSpaceStore } from '../../shell/stores/workspace-store'
 
@@ -23,11 +24,12 @@ export async function deleteInCloud(code: string): Promise<void> {
 }
 
 /** Stops what a partner that the cloud has deleted still does here, and removes its folder. Never fails. */
-export async function finishDeletedWorkspaceCleanup({ wkpCode, ownerDir }: WorkspaceItem): Promise<void> {
+export async function finishDeletedWorkspaceCleanup({ wkpCode, wkpName, ownerDir }: WorkspaceItem): Promise<void> {
+  const others = workSpaceStore.state.workspaceItems.filter(other => other.wkpCode !== wkpCode)
   // A request that the network repeats makes two partners in one folder. The one that stays keeps it.
-  const isShared = workSpaceStore.state.workspaceItems.some(
-    other => other.wkpCode !== wkpCode && other.ownerDir === ownerDir,
-  )
+  const isShared = others.some(other => other.ownerDir === ownerDir)
+  // The note that its installation broke off would otherwise stay, unless it may be about another of that name.
+  if (!others.some(other => other.wkpName === wkpName)) appToast.dismiss(unfinishedText(wkpName))
   const logged = (what: string) => (error: unknown) => console.error(`${what}:`, error)
   // The main process forgets the partner with the next list, and then answers no more questions about it.
   await Promise.all([

@@ -1,8 +1,12 @@
+import { toast } from 'sonner'
 import { afterEach, expect, it, vi } from 'vitest'
+import { appToast } from '../../shell/feedback/toast'
+import { unfinishedText } from '../../shell/partner-creation/install-partner'
 import type { WorkspaceItem } from '../../shell/stores/workspace-store'
 import { PartnersStore } from './partners-store'
 
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
@@ -34,8 +38,29 @@ it('asks for the details of visible cards only, four partners at a time, and tak
   })
 })
 
+it('looks at a card again once its next run has begun', async () => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) })
+  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('fetch', async () => Response.json({ code: 'refused' }))
+  const nextRuns = ['2026-01-01T00:01:00.000Z', '2026-01-02T00:01:00.000Z']
+  const invoke = async (channel: string) =>
+    channel === 'scheduled-task:list' && { success: true, data: [{ enabled: 1, nextRunTime: nextRuns.shift() }] }
+  const hearNothing = () => () => {}
+  vi.stubGlobal('window', { genericChannelBridge: { invoke, on: hearNothing }, aiApi: { on: hearNothing } })
+  const store = new PartnersStore()
+  const stop = store.start()
+  store.setInView('a', true)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(nextRuns).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(60_000)
+  stop()
+  expect(store.state.extras.get('a')?.nextRunIso).toBe('2026-01-02T00:01:00.000Z')
+})
+
 it('stops what a deleted partner does before the program forgets it', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  // The toasts ask for it.
+  vi.stubGlobal('requestAnimationFrame', vi.fn())
   const done: string[] = []
   const note = (what: string) => void done.push(what)
   vi.stubGlobal('fetch', async (url: string) => {
@@ -57,7 +82,8 @@ it('stops what a deleted partner does before the program forgets it', async () =
     workspaceSessionApi: { get: async () => Promise.reject(new Error('damaged profile')) },
   })
   const store = new PartnersStore()
-  const partner = { wkpCode: 'w1', ownerDir: 'folder' } as WorkspaceItem
+  const partner = { wkpCode: 'w1', wkpName: '小店', ownerDir: 'folder' } as WorkspaceItem
+  appToast.lastingWarning(unfinishedText(partner.wkpName))
   await expect(store.deletePartner(partner)).rejects.toThrow('缺少数字人编码')
   expect(done).toEqual([])
 
@@ -71,4 +97,5 @@ it('stops what a deleted partner does before the program forgets it', async () =
     'scheduled-task:toggle 2',
   ])
   expect(done).toContain('workspace-delete-folder')
+  expect(toast.getToasts().map(({ id }) => id)).not.toContain(unfinishedText(partner.wkpName))
 })

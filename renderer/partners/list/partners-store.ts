@@ -1,4 +1,6 @@
+import { pushes } from '../../../common/ipc/channels/pushes'
 import { aiBridge } from '../../shell/bridge/ai-bridge'
+import { onPush } from '../../shell/bridge/call'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { ensureDefaultDigitalHuman } from '../../shell/partner-creation/default-partner'
@@ -8,6 +10,9 @@ import { loadWorkspaceCardExtras, type WorkspaceCardExtras } from './card-detail
 import { deleteInCloud, finishDeletedWorkspaceCleanup } from './delete-partner'
 
 const ASKED_AT_ONCE = 4
+const SLOT_CHECK_INTERVAL_MS = 15_000
+/** By then the run has begun, and the schedule knows its next one. */
+const AFTER_SLOT_MS = 10_000
 
 interface PartnersState {
   loading: boolean
@@ -34,10 +39,21 @@ export class PartnersStore extends LiveStore<PartnersState> {
   protected begin(life: AbortSignal) {
     this.asked.clear()
     void this.loadWorkspaces()
-    const stop = aiBridge.onTaskUpdate(({ type, taskId }) => {
-      if (type === 'complete') this.noteEnd(taskId)
+    const stopHearingTasks = aiBridge.onTaskUpdate(({ type, taskId }) => {
+      if (type === 'complete') this.askAgain(({ runningPreviews }) => runningPreviews.some(({ id }) => id === taskId))
     })
-    life.addEventListener('abort', stop)
+    const stopHearingSchedules = onPush(pushes.scheduledTaskChanged, change =>
+      this.askAgain((_extras, wkpCode) => wkpCode === change.wkpCode),
+    )
+    const slotCheck = setInterval(
+      () => this.askAgain(({ nextRunIso = '' }) => Date.parse(nextRunIso) + AFTER_SLOT_MS < Date.now()),
+      SLOT_CHECK_INTERVAL_MS,
+    )
+    life.addEventListener('abort', () => {
+      stopHearingTasks()
+      stopHearingSchedules()
+      clearInterval(slotCheck)
+    })
   }
 
   readonly loadWorkspaces = () => {
@@ -71,11 +87,9 @@ export class PartnersStore extends LiveStore<PartnersState> {
     this.askForExtras()
   }
 
-  /** The card that shows this conversation as running asks once more. */
-  private noteEnd(taskId: string) {
-    for (const [wkpCode, { runningPreviews }] of this.state.extras) {
-      if (runningPreviews.some(({ id }) => id === taskId)) this.asked.delete(wkpCode)
-    }
+  /** For the cards that may show something that is over. */
+  private askAgain(isOld: (extras: WorkspaceCardExtras, wkpCode: string) => boolean) {
+    for (const [wkpCode, extras] of this.state.extras) if (isOld(extras, wkpCode)) this.asked.delete(wkpCode)
     this.askForExtras()
   }
 
@@ -86,7 +100,7 @@ export class PartnersStore extends LiveStore<PartnersState> {
       this.asked.add(wkpCode)
       this.asking += 1
       const use = (extras: WorkspaceCardExtras) => this.set(next => void next.extras.set(wkpCode, extras))
-      void this.take(loadWorkspaceCardExtras(wkpCode), use, console.error).finally(() => {
+      void this.takeLatest(wkpCode, loadWorkspaceCardExtras(wkpCode), use, console.error).finally(() => {
         this.asking -= 1
         this.askForExtras()
       })

@@ -2,9 +2,10 @@ import { ExternalLink, FolderOpen, Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import { formatBytes } from '../../../common/format-bytes'
 import type { WorkspaceMaterialAsset } from '../../../common/partners/material'
+import { materialSourceLabel } from '../../../common/partners/material-source'
 import { confirm } from '../../shell/feedback/confirm'
 import { Badge, Card, cn, IconButton } from '../../ui'
-import { formatTime, materialSourceLabel, materialTypeLook } from './material-labels'
+import { formatTime, materialTypeLook } from './material-labels'
 import { type MaterialsStore, openMaterial, revealMaterial } from './materials-store'
 
 const TAGS_SHOWN = 3

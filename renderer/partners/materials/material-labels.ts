@@ -10,21 +10,8 @@ const TYPE_LOOKS = new Map([
   ['document', { label: '文档', Icon: FileText, tint: NEUTRAL_TINT }],
 ])
 
-const SOURCE_LABELS = new Map([
-  ['local', '本地'],
-  ['session_upload', '用户上传'],
-  ['session_artifact', '会话产物'],
-  ['workspace_artifact', '工作区产物'],
-  ['ai_generated', 'AI 生成'],
-  ['douyin', '抖音'],
-  ['qianchuan', '千川'],
-  ['pexels', 'Pexels'],
-])
-
 export const materialTypeLook = (type: string) =>
   TYPE_LOOKS.get(type) ?? { label: '文件', Icon: FileText, tint: NEUTRAL_TINT }
-
-export const materialSourceLabel = (source: string): string => SOURCE_LABELS.get(source) ?? '未知来源'
 
 /** The local day, or nothing for what is no date. */
 export const formatTime = (value: string): string =>

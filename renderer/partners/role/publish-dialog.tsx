@@ -1,13 +1,12 @@
 import { TriangleAlert, Upload } from 'lucide-react'
 import { type ChangeEvent, useState } from 'react'
-import { authStore } from '../../shell/account/auth-store'
 import { safeWorkspaceBridgeErrorMessage, workspaceOperationFailureReasonCode } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
-import { workSpaceStore } from '../../shell/stores/workspace-store'
-import { FormRow, Input, Textarea } from '../../ui'
+import { DialogLoadingBoundary, FormRow, Input, Textarea } from '../../ui'
 import { FormDialog } from '../form-dialog'
-import { buildPublishDefaults, type PublishedRole, type PublishForm } from './publish-defaults'
+import type { PublishedRole, PublishForm } from './publish-defaults'
 import { publishDigitalHumanTemplateFromWorkspace } from './publish-template'
+import { usePublishForm } from './use-publish-form'
 
 interface Field {
   key: keyof PublishForm
@@ -45,10 +44,7 @@ const FIELDS: Field[] = [
 ]
 
 export function PublishDigitalHumanTemplateDialog({ role, onClose }: { role: PublishedRole; onClose: () => void }) {
-  const [form, setForm] = useState(() => {
-    const partner = workSpaceStore.state.workspaceItems.find(({ wkpCode }) => wkpCode === role.wkpCode)
-    return buildPublishDefaults(role, partner, authStore.state.currentUserInfo?.nickname)
-  })
+  const { form, setForm, checkingId, idNote } = usePublishForm(role)
   const [checked, setChecked] = useState(false)
   const [publishing, setPublishing] = useState(false)
   const faultOf = ({ key, missing }: Field) => !form[key].trim() && missing
@@ -77,37 +73,46 @@ export function PublishDigitalHumanTemplateDialog({ role, onClose }: { role: Pub
       width={600}
       submitLabel="上传并发布"
       submitIcon={<Upload />}
+      submitDisabled={checkingId}
       busy={publishing}
       onSubmit={publish}
       onClose={onClose}
     >
-      <p className="flex gap-2 rounded-lg bg-warning/11 px-3 py-2 text-warning-text">
+      <div className="flex gap-2 rounded-lg bg-warning/11 px-3 py-2 text-warning-text">
         <TriangleAlert className="mt-0.5 size-4 shrink-0" />
-        模板包含该数字伙伴的整个知识库（含上传的原始文件），发布后所有人都能获取。
-      </p>
-      <div className="grid grid-cols-6 gap-3">
-        {FIELDS.map(field => {
-          const { key, label, placeholder, missing, rows, span } = field
-          const control = {
-            value: form[key],
-            placeholder,
-            disabled: publishing,
-            onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-              setForm({ ...form, [key]: target.value }),
-          }
-          return (
-            <FormRow
-              key={key}
-              label={label}
-              required={Boolean(missing)}
-              error={checked && faultOf(field)}
-              className={span}
-            >
-              {rows ? <Textarea {...control} rows={rows} className="max-h-40" /> : <Input {...control} />}
-            </FormRow>
-          )
-        })}
+        <div>
+          <p>
+            发布后所有人都能获取该数字伙伴的角色说明、行为与边界、技能、智能体、定时任务（含提示词和运行参数，不含密码）和整个知识库（含上传的原始文件）。
+          </p>
+          <p>对话、记忆、素材、连接器和 IM 配置不会随模板发布。</p>
+        </div>
       </div>
+      <DialogLoadingBoundary loading={checkingId} label="正在检查模板 ID">
+        <div className="grid grid-cols-6 gap-3">
+          {FIELDS.map(field => {
+            const { key, label, placeholder, missing, rows, span } = field
+            const control = {
+              value: form[key],
+              placeholder,
+              disabled: publishing,
+              onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+                setForm({ ...form, [key]: target.value }),
+            }
+            return (
+              <FormRow
+                key={key}
+                label={label}
+                required={Boolean(missing)}
+                error={checked && faultOf(field)}
+                help={key === 'id' && idNote}
+                className={span}
+              >
+                {rows ? <Textarea {...control} rows={rows} className="max-h-40" /> : <Input {...control} />}
+              </FormRow>
+            )
+          })}
+        </div>
+      </DialogLoadingBoundary>
     </FormDialog>
   )
 }

@@ -31,6 +31,9 @@ const LOOK = {
   '--diffs-font-family': 'var(--font-mono)',
   '--diffs-font-size': '13px',
   '--diffs-line-height': '1.6',
+  // A short diff has no empty scroll bar.
+  '--diffs-overflow-override': 'auto',
+  '--diffs-scrollbar-gutter-override': '0px',
 } as CSSProperties
 
 /** The changes of a diff line by line, in one column. Fetched when the first diff shows. */

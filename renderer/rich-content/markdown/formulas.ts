@@ -10,10 +10,14 @@ const textOf = (node: ElementContent): string =>
 const hasClass = (node: RootContent | undefined, name: string) =>
   node?.type === 'element' && Array.isArray(node.properties.className) && node.properties.className.includes(name)
 
+/** On a line of its own it is centred, and scrolls when it is too wide. */
+const isLoneFormula = ({ tagName, children }: Element) =>
+  tagName === 'p' && children.length === 1 && hasClass(children[0], 'math-inline')
+
 function markFormulas(parent: Root | Element) {
   for (const node of parent.children) {
     if (node.type !== 'element') continue
-    const block = hasClass(node.tagName === 'pre' ? node.children[0] : node, 'math-display')
+    const block = hasClass(node.tagName === 'pre' ? node.children[0] : node, 'math-display') || isLoneFormula(node)
     if (block || hasClass(node, 'math-inline'))
       Object.assign(node, { tagName: FORMULA_TAG, properties: { source: textOf(node), block }, children: [] })
     else markFormulas(node)

@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef } from 'react'
+import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../../ui'
 import type { CodePiece } from './coloured-pieces'
 import type { CodeTheme } from './highlighter'
@@ -42,13 +42,13 @@ const Piece = memo(function Piece({
         colour || italic ? (
           // biome-ignore lint/suspicious/noArrayIndexKey: a piece with other runs is another piece.
           <span key={index} style={{ color: colour, fontStyle: italic ? 'italic' : undefined }}>
-            {text}
+            {inParts(text)}
           </span>
         ) : (
-          text
+          inParts(text)
         ),
       )
-    : piece.text
+    : inParts(piece.text)
   // Lines far from the view cost nothing. Each piece is a block and ends with its line feed: copied text stays exact.
   const look = cn('block', !last && '[content-visibility:auto]')
   const style = { containIntrinsicBlockSize: `auto calc(${piece.lineCount} * 1lh)` }
@@ -73,6 +73,26 @@ const Piece = memo(function Piece({
     </span>
   )
 })
+
+const LONGEST_PART = 1_000
+const PARTS = new RegExp(`\\n|[^\\n]{1,${LONGEST_PART}}`, 'gu')
+
+/**
+ * The browser lays out and paints a run of text as a whole, however little of it shows, and minified code is a single
+ * line. So a long line is made of several boxes; copied text stays exact.
+ */
+function inParts(text: string): ReactNode {
+  if (text.split('\n').every(line => line.length <= LONGEST_PART)) return text
+  return Array.from(text.matchAll(PARTS), ({ index, 0: part }) =>
+    part === '\n' ? (
+      part
+    ) : (
+      <span key={index} className="inline-block">
+        {part}
+      </span>
+    ),
+  )
+}
 
 /** Calls once, after the frame in which everything was drawn. */
 function useReady(ready: boolean, onReady?: () => void) {

@@ -164,6 +164,11 @@ describe('elements', () => {
     expect(draw(text, props).replace(/<svg.*?<\/svg>/g, '…')).toBe(html)
   })
 
+  it('sets a formula on a line of its own apart, where it can scroll', () => {
+    const isApart = (text: string) => draw(text).includes('katex-display')
+    expect(['$$x$$', '- a\n\n  $$x$$', 'a $$x$$', '$$x$$ $$y$$'].map(isApart)).toEqual([true, true, false, false])
+  })
+
   it('gives each fence its kind and a place in the whole text', () => {
     const marks = (text: string, props?: Partial<MarkdownProps>) =>
       Array.from(
@@ -206,6 +211,14 @@ describe('elements', () => {
     expect(folded).toContain('<p>a</p>')
     expect(folded).not.toContain('<p>b</p>')
   })
+})
+
+it('parts a long line of code, and loses no character of it', () => {
+  const code = `a\n${'-'.repeat(999)}${'😀'.repeat(900)}\n\n  b`
+  const html = renderToStaticMarkup(<Markdown>{`\`\`\`\n${code}\n\`\`\``}</Markdown>)
+  const parts = (/<code.*<\/code>/s.exec(html)?.[0] ?? '').split(/<[^>]+>/)
+  expect(parts.join('') === code).toBe(true)
+  expect(Math.max(...parts.map(part => part.length))).toBeLessThan(1_900)
 })
 
 it('takes everything out of a hostile answer that would act by itself', () => {

@@ -7,7 +7,7 @@ import { Badge, Button, EllipsisText, IconButton, Input, Switch, Textarea } from
 import { CodeLine, settingsUI, TitledCard } from '../controls'
 import { toast } from '../services/notices'
 import { reasonOf } from '../services/reason'
-import { formatLocalMcpCommand, isLocalMcpSource, parseLocalMcpArgs, parseLocalMcpEnv } from './local-mcp-text'
+import { isLocalMcpSource, parseLocalMcpArgs, parseLocalMcpEnv } from './local-mcp-text'
 import type { CardProps } from './workspace-settings'
 
 /** Sources that start a program on this machine. */
@@ -38,7 +38,7 @@ export function LocalMcpCard({ store, settings }: CardProps) {
             <Terminal className="size-4 shrink-0 text-muted-foreground" />
             <div className={settingsUI.labelGroup}>
               <EllipsisText className={settingsUI.label}>{name}</EllipsisText>
-              <CodeLine className="text-muted-foreground">{formatLocalMcpCommand(server)}</CodeLine>
+              <CodeLine className="text-muted-foreground">{server.commandLine ?? ''}</CodeLine>
               {fault && <p className="wrap-anywhere text-destructive-text text-xs">{fault}</p>}
             </div>
             <Switch

@@ -3,9 +3,6 @@ import type { LoadedSource } from '../../../common/sources/source-types'
 export const isLocalMcpSource = ({ config }: LoadedSource): boolean =>
   config.type === 'mcp' && config.mcp?.transport === 'stdio'
 
-export const formatLocalMcpCommand = ({ config: { mcp } }: LoadedSource): string =>
-  [mcp?.command, ...(mcp?.args ?? [])].filter(Boolean).join(' ')
-
 /** An escaped character, or any other. Other backslashes stay, as Windows paths need them. */
 const PIECES = /\\(["'\\\s])|./gsu
 

@@ -13,6 +13,11 @@ const icons = {
 
 type Kind = 'success' | 'error' | 'warning' | 'info'
 
+interface Action {
+  label: string
+  onClick: () => void
+}
+
 interface LoadingOptions {
   id?: string | number
   duration?: number
@@ -31,7 +36,7 @@ export const appToast = {
   warning: show('warning'),
   info: show('info'),
   /** For what happened while nobody looked. Stays until it is dismissed, also by its text; the action leaves it. */
-  lastingWarning: (text: string, action?: { label: string; onClick: () => void }) => {
+  lastingWarning: (text: string, action?: Action) => {
     const button = action && {
       label: action.label,
       onClick(event: MouseEvent) {
@@ -40,6 +45,10 @@ export const appToast = {
       },
     }
     toast.warning(text, { id: text, duration: Number.POSITIVE_INFINITY, action: button })
+  },
+  /** For the end of long work. Stays long enough to take the way that it offers. */
+  finished: (text: string, action: Action) => {
+    toast.success(text, { duration: 10_000, action })
   },
   /** Stays for `duration` milliseconds, otherwise until it is dismissed. */
   loading: (text: string, { id, duration = Number.POSITIVE_INFINITY }: LoadingOptions = {}) =>

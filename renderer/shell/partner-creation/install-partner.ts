@@ -104,6 +104,9 @@ async function leaveToList(made: MadePartner) {
   if (await findPartnerIn(made.folderName)) made.wkpCode = undefined
 }
 
+/** What the user is told of a partner whose installation broke off. */
+export const unfinishedText = (name: string) => `数字伙伴「${name}」还没有安装完。`
+
 const describeUnfinished = (
   plan: PartnerInstall,
   { name = plan.name, folderName, workspaceAsked }: MadePartner,
@@ -111,7 +114,7 @@ const describeUnfinished = (
 ): CutOffWork => {
   const unfinished: UnfinishedInstall = { source, plan, made: { name, folderName, workspaceAsked } }
   return {
-    text: `数字伙伴「${name}」还没有安装完。`,
+    text: unfinishedText(name),
     goOn: { label: '继续安装', path, state: { unfinished } },
   }
 }

@@ -24,6 +24,8 @@ export interface InstallDisplayStep {
 /** A row with the steps that it stands for. */
 export interface InstallRow<Step extends string> extends Omit<InstallDisplayStep, 'status'> {
   steps: readonly Step[]
+  /** What it does now, by the step, where the row's own text doesn't fit. */
+  stepDescriptions?: Readonly<Record<string, string>>
 }
 
 /** The rows between the package and the partner's resources; the same wherever the package comes from. */
@@ -49,6 +51,12 @@ const PARTNER_CREATION_ROWS: readonly InstallRow<PartnerInstallStep>[] = [
     doneDescription: '所有依赖 APP 已关联成功',
   },
 ]
+
+const RESOURCE_STEP_DESCRIPTIONS = {
+  'create-instance': '正在登记职业身份',
+  'sync-apps': '正在等待 APP 关联生效',
+  finalize: '正在准备第一次对话',
+} satisfies Partial<Record<PartnerInstallStep, string>>
 
 /** The four rows of an installation. First and last differ by how the package is brought. */
 export const buildInstallRows = <Step extends string>(own: {
@@ -76,6 +84,7 @@ export const buildInstallRows = <Step extends string>(own: {
     doneTitle: own.finalDoneTitle,
     description: own.finalDescription,
     runningDescription: '正在写入智能体、知识和定时任务',
+    stepDescriptions: RESOURCE_STEP_DESCRIPTIONS,
     doneDescription: '资源初始化完成，正在跳转',
   },
 ]
@@ -84,7 +93,14 @@ export const groupInstallSteps = <Step extends string>(
   rows: readonly InstallRow<Step>[],
   statuses: InstallStatuses<Step>,
 ): InstallDisplayStep[] =>
-  rows.map(({ steps, ...row }) => ({ ...row, status: groupStatus(steps.map(step => statuses[step] ?? 'pending')) }))
+  rows.map(({ steps, stepDescriptions, ...row }) => {
+    const running = steps.find(step => statuses[step] === 'running')
+    return {
+      ...row,
+      runningDescription: stepDescriptions?.[running ?? ''] ?? row.runningDescription,
+      status: groupStatus(steps.map(step => statuses[step] ?? 'pending')),
+    }
+  })
 
 function groupStatus(statuses: InstallStepStatus[]): InstallStepStatus {
   if (statuses.includes('error')) return 'error'

@@ -1,5 +1,14 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
+import {
+  createContext,
+  type ReactElement,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useState,
+} from 'react'
+import { flushSync } from 'react-dom'
 import { cn } from '../cn'
 
 /** Milliseconds that the pointer rests before a tooltip shows. Where people read, one that came at once would be in the way. */
@@ -29,9 +38,16 @@ export function Tooltip({
   className,
 }: TooltipProps) {
   const usualDelay = useContext(TooltipDelay)
+  const [isDismissed, setDismissed] = useState(false)
   return (
     <Primitive.Provider delayDuration={delay ?? usualDelay} disableHoverableContent>
-      <Primitive.Root open={open} onOpenChange={onOpenChange}>
+      <Primitive.Root
+        open={open}
+        onOpenChange={next => {
+          setDismissed(false)
+          onOpenChange?.(next)
+        }}
+      >
         <Primitive.Trigger
           asChild
           onFocus={event => {
@@ -41,7 +57,7 @@ export function Tooltip({
         >
           {children}
         </Primitive.Trigger>
-        {content ? (
+        {content && !isDismissed ? (
           <Primitive.Portal>
             <Primitive.Content
               side={side}
@@ -54,10 +70,29 @@ export function Tooltip({
               )}
             >
               {content}
+              <EscapePassing onEscape={() => setDismissed(true)} />
             </Primitive.Content>
           </Primitive.Portal>
         ) : null}
       </Primitive.Root>
     </Primitive.Provider>
   )
+}
+
+/**
+ * The toolkit takes an open tooltip for the topmost layer, which would keep the Escape that is meant for the dialog
+ * below. So the tooltip goes before the key gets there, and the layers look anew which of them is on top.
+ */
+function EscapePassing({ onEscape }: { onEscape: () => void }) {
+  const onKeyDown = useEffectEvent(({ key, isComposing }: KeyboardEvent) => {
+    if (key !== 'Escape' || isComposing) return
+    flushSync(onEscape)
+    flushSync(() => document.dispatchEvent(new CustomEvent('dismissableLayer.update')))
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event)
+    window.addEventListener('keydown', listener, true)
+    return () => window.removeEventListener('keydown', listener, true)
+  }, [])
+  return null
 }

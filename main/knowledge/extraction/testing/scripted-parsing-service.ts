@@ -27,13 +27,13 @@ export function scriptedParsingService(script: ParsingScript = {}) {
   const created = (value: object) => (script.refusal ? Response.json({ code: -1, msg: script.refusal }) : data(value))
   const state = script.silence === 'task' ? 'running' : 'done'
 
-  async function answer(request: Request): Promise<Response> {
-    const { method, url, headers, signal } = request
+  async function answer(request: Request, signal?: AbortSignal | null): Promise<Response> {
+    const { method, url, headers } = request
     const { pathname } = new URL(url)
     const authorization = headers.get('authorization')
     requests.push({ method, url, authorization })
     if (script.silence === 'request') {
-      return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+      return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
     }
     if (script.foreignAddress === 'redirect') return Response.redirect(FOREIGN + pathname, 307)
     if (authorization !== (pathname.startsWith('/api/v4/') ? `Bearer ${token}` : null)) {
@@ -64,6 +64,7 @@ export function scriptedParsingService(script: ParsingScript = {}) {
     }
   }
 
-  const send: typeof fetch = (url, request) => answer(new Request(url, request))
+  // The request's own signal hears of no abort once the request is garbage.
+  const send: typeof fetch = (url, request) => answer(new Request(url, request), request?.signal)
   return { fetch: send, requests, uploads }
 }

@@ -81,7 +81,7 @@ it.each([
   await prepare(apps, 'a', template, stored)
   void apps.handleRunConfirm()
   const saved = await answer(STORED, { success: true })
-  const run = (await answer(QUEUE, { success: true })) as { runParams: string }
+  const run = (await answer(QUEUE, { success: true, item: {} })) as { runParams: string }
   expect(JSON.parse(run.runParams)).toMatchObject(params(expected))
   expect(run).toMatchObject({ userDir: '/profile' })
   expect(saved).toMatchObject({ data: { paramsJson: run.runParams } })
@@ -105,7 +105,7 @@ it('lets neither a late preparation nor a late confirm touch the next dialog', a
   await prepare(apps, 'shown', params({ own: '1' }))
   await answer('template', { template: params({ other: '2' }) })
   await answer(STORED, { success: true })
-  await answer(QUEUE, { success: true })
+  await answer(QUEUE, { success: true, item: {} })
   expect(apps.state.runModal).toMatchObject({ app: app('shown'), runParamsData: params({ own: '1' }) })
 })
 
