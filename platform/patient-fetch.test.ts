@@ -2,12 +2,12 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { waitWithoutLimit } from './patient-fetch'
+import { waitForModels } from './patient-fetch'
 
 it('waits for a server that says nothing for an hour', async () => {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
-  waitWithoutLimit()
+  waitForModels()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => {
     vi.useRealTimers()

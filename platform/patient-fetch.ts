@@ -1,14 +1,17 @@
 /** Where Node's `fetch` keeps what sends its requests. */
 const DISPATCHER = Symbol.for('undici.globalDispatcher.1')
 
-/** By themselves, these requests give up a server that says nothing for five minutes. A model may think for longer. */
-export const WITHOUT_LIMITS = { headersTimeout: 0, bodyTimeout: 0 }
+/**
+ * By itself, `fetch` gives up a server that says nothing for five minutes. A model may think for longer, but behind a dead
+ * gateway nobody would ever end the wait.
+ */
+export const PATIENT_LIMITS = { headersTimeout: 2 * 3_600_000, bodyTimeout: 30 * 60_000 }
 
-/** From now on the `fetch` of this process waits as long as its caller does. */
-export function waitWithoutLimit(): void {
+/** From now on the `fetch` of this process waits as long as a model may need. */
+export function waitForModels(): void {
   // Only the first use of its classes loads `fetch`.
   new Headers()
   const { constructor: Agent } = Reflect.get(globalThis, DISPATCHER)
   // The undici package could set it too, but takes a fifth of a second to load.
-  Reflect.set(globalThis, DISPATCHER, new Agent(WITHOUT_LIMITS))
+  Reflect.set(globalThis, DISPATCHER, new Agent(PATIENT_LIMITS))
 }

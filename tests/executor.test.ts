@@ -310,7 +310,8 @@ it('opens a local file only where the author names it, not a caller or a page', 
 })
 
 it("writes a csv that Python reads back, and stages a conversation's files", async () => {
-  const [text, number] = ['他说："好",\n再见', '-3.50']
+  const text = '他说："好",\n再见'
+  const plain = ['-3.50', '--', '+86 13800138000']
   const formulas = ['-3+2', '=HYPERLINK("http://a.example","看")', '@小何']
   const word = (JS: string) => field('话', '', { contentType: 15, JS, splitLine: 1 })
   const savePath = join(folder, 'session', 'task', 'outputs')
@@ -324,7 +325,7 @@ it("writes a csv that Python reads back, and stages a conversation's files", asy
         field('截图', '//h1', { contentType: 7, recordASField: 0 }),
         word(text),
       ),
-      ...[number, ...formulas].map(JS => extract(word(JS))),
+      ...[...plain, ...formulas].map(JS => extract(word(JS))),
       custom(11),
     ],
     { document: { savePath, removeDuplicate: 1 }, file: { task_id: 'task' } },
@@ -335,7 +336,7 @@ it("writes a csv that Python reads back, and stages a conversation's files", asy
   const reader =
     'import csv,json,sys; print(json.dumps(list(csv.reader(open(sys.argv[1],encoding="utf-8-sig",newline="")))))'
   const lines = JSON.parse(String(execFileSync('python3', ['-c', reader, result?.path ?? ''])))
-  expect(lines.flat()).toEqual(['话', text, number, ...formulas.map(formula => `'${formula}`)])
+  expect(lines.flat()).toEqual(['话', text, ...plain, ...formulas.map(formula => `'${formula}`)])
   expect(existsSync(taskPath)).toBe(false)
 })
 

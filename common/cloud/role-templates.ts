@@ -38,6 +38,11 @@ export interface StoreTemplateRow extends DigitalHumanPublishPayload {
   updateTime: string
 }
 
+export interface StoreTemplateInfo extends StoreTemplateRow {
+  /** Whether the asking account may publish under this id. */
+  isOwn?: boolean
+}
+
 export interface TemplateListRequest {
   pageNo: number
   pageSize: number
@@ -53,7 +58,7 @@ export interface TemplateDownload {
 }
 
 export const templateList = post<TemplateListRequest, CloudPage<StoreTemplateRow>>('/dh/store/list')
-export const templateInfo = get<{ id: string }, StoreTemplateRow>('/dh/store/info')
+export const templateInfo = get<{ id: string }, StoreTemplateInfo>('/dh/store/info')
 export const templateVersions = get<{ id: string }, { version: string }[]>('/dh/store/versions')
 /** The latest version unless one is named. */
 export const templateDownload = get<{ id: string; version?: string }, TemplateDownload>('/dh/store/download')

@@ -92,7 +92,7 @@ export async function fillElement({ locator }: ElementResult, text: string, ente
   try {
     await locator.fill(text)
   } catch (error) {
-    if (await locator.isEditable().catch(() => true)) throw error
+    if (await locator.isEditable({ timeout: 1_000 }).catch(() => true)) throw error
     throw new Error('这里是只读的，不能输入文字')
   }
   if (enter) await locator.press('Enter', { noWaitAfter: true })

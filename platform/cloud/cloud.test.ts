@@ -301,7 +301,7 @@ describe('signed in', () => {
       ]),
     )
 
-    const { downloadCount, createTime, updateTime, ...listing } = await get(templates.templateInfo, {
+    const { downloadCount, createTime, updateTime, isOwn, ...listing } = await get(templates.templateInfo, {
       id: 'store-operator',
     })
     const publish = (changes: Partial<typeof listing>) => ask(templates.publishTemplate, { ...listing, ...changes })
@@ -318,6 +318,7 @@ describe('signed in', () => {
     const again = await publish({ id: 'own', bundleUrl: bundle.downloadUrl, name: '改过的' })
     expect(again.result).toMatchObject({ version: '1.0.0', name: '改过的' })
     expect(await get(templates.templateVersions, { id: 'own' })).toEqual([{ version: '1.1.0' }, { version: '1.0.0' }])
+    expect([isOwn, (await get(templates.templateInfo, { id: 'own' })).isOwn]).toEqual([false, true])
   })
 
   it('skills have true sizes and digests', async () => {

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo, Socket } from 'node:net'
 import { PAGE_ORIGIN } from '../../common/app-constants'
 import { errorText, FULL_DISK } from '../../common/error-text'
-import { waitWithoutLimit } from '../patient-fetch'
+import { waitForModels } from '../patient-fetch'
 import { DataService } from './data-service'
 import { Files } from './files'
 import { readJson, sendJson } from './http'
@@ -79,7 +79,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const apps = new Apps(store, seeds.apps)
   const files = new Files(store, dataFolder, baseUrl)
   const model = new PracticeModel(cloudSettingsFile(dataFolder), options.modelPace)
-  if (settings.provider) waitWithoutLimit()
+  if (settings.provider) waitForModels()
   const gateway = new ModelGateway(baseUrl, keys, model, settings.provider)
   const dataService = new DataService(accounts, keys)
   const socket = new CloudSocket(accounts)

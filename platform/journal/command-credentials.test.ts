@@ -8,6 +8,7 @@ it.each([
   'export GITHUB_TOKEN="hunter2"',
   'deploy --token=hunter2 --verbose',
   'deploy --api-key hunter2',
+  '--api-key hunter2 --verbose',
   "login --user ann --password 'hunter2'",
   'curl "https://api.example.com/v1?access_token=hunter2&page=2"',
   `curl -d '{"user": "ann", "password": "hunter2"}' https://api.example.com`,

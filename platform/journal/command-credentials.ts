@@ -13,7 +13,7 @@ const NAMED = [
   // API_KEY=…, --token=…, ?access_token=…
   `${NAME}=["']?${VALUE}`,
   // --password …
-  `(?<=\\s)--?[\\w-]{0,40}?${NAME}\\s+["']?${VALUE}`,
+  `(?<!\\S)--?[\\w-]{0,40}?${NAME}\\s+["']?${VALUE}`,
   // "password": "…"
   `${NAME}["']\\s*:\\s*["']${VALUE}`,
   // X-Api-Key: …
@@ -21,7 +21,7 @@ const NAMED = [
   // https://user:…@host
   '://[^\\s/:@"\']*:([^\\s/@"\'$<{]+)@',
   // What some programs take behind a short option. Numbers there are a user and a group.
-  `\\s-u\\s*["']?[^\\s:"'$]+:(?!\\d+\\b)${VALUE}`,
+  `(?<!\\S)-u\\s*["']?[^\\s:"'$]+:(?!\\d+\\b)${VALUE}`,
   `\\bmysql\\w*\\s(?:[^|;&\\n]{0,200}?\\s)?-p["']?${VALUE}`,
   `\\bsshpass\\s+-p\\s*["']?${VALUE}`,
 ].map(source => new RegExp(source, 'gi'))

@@ -1,5 +1,5 @@
 import type { Agent, buildConnector } from 'undici'
-import { WITHOUT_LIMITS } from '../patient-fetch'
+import { PATIENT_LIMITS } from '../patient-fetch'
 import { openConnection } from './open-connection'
 import { portOf, proxyFor } from './proxy-choice'
 
@@ -18,5 +18,5 @@ export async function createProxyDispatcher(env: NodeJS.ProcessEnv): Promise<Age
       error => done(error, null),
     )
   }
-  return new undici.Agent({ connect, ...WITHOUT_LIMITS })
+  return new undici.Agent({ connect, ...PATIENT_LIMITS })
 }

@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs'
+import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PermissionManager, recordAlwaysAllow } from '../modes/permission-manager'
@@ -13,6 +13,7 @@ let session: ReturnType<typeof openCheckedSession>
 let context: DefaultScopeContext
 beforeAll(() => {
   session = openCheckedSession()
+  writeFileSync(join(session.home, 'work/old.iso'), '')
 })
 afterAll(() => session.close())
 beforeEach(() => {
@@ -81,6 +82,7 @@ it.each([
 
 it.each([
   ["find ~/work -name '*.log' -delete", 'work'],
+  ['find ~/work/old.iso -mtime +30 -delete', 'work'],
   ['find ~/work -delete', ''],
   ['rm ~/work/*.log', 'work'],
   ['rm -r ~/work', ''],

@@ -17,7 +17,8 @@ export function findOpenedPlaces(command: string, named: readonly NamedPath[]): 
   const places = named.map(({ text, path }): ApprovedWrite => {
     const lookedUpIn = withoutWildcard(path)
     const isPerhapsReplaced = replaced.hasUnknown && !replaced.entered.has(text)
-    const isReplaced = lookedUpIn === path && (isPerhapsReplaced || replaced.words.has(text))
+    const isDeletedFile = replaced.searched.has(text) && !isExistingFolder(path)
+    const isReplaced = lookedUpIn === path && (isPerhapsReplaced || isDeletedFile || replaced.words.has(text))
     const isMovedInto = replaced.destinations.has(text) && isExistingFolder(path)
     if (existsSync(lookedUpIn) && (!isReplaced || isMovedInto)) return { path: real(lookedUpIn) }
     // Removing a link leaves alone what it leads to.
@@ -62,6 +63,8 @@ function findReplacedNames(command: string) {
   const replaced = {
     words: new Set<string>(),
     destinations: new Set<string>(),
+    /** Where `find` begins to delete. */
+    searched: new Set<string>(),
     /** The folders of `cd`. */
     entered: new Set<string>(),
     hasUnknown: false,
@@ -70,6 +73,7 @@ function findReplacedNames(command: string) {
     const words = segmentWords(segment)
     const name = executableName(words[getShellSegmentExecutableIndex(words)] ?? '')
     if (name === 'cd') replaced.entered.add(words.at(-1) ?? '')
+    if (name === 'find' && words.includes('-delete')) for (const { text } of segment.words) replaced.searched.add(text)
     if (!replacesNames(name, words)) continue
     for (const { text, expansions } of segment.words) {
       replaced.words.add(text)

@@ -45,6 +45,8 @@ export async function buildServersFromSources(
     const needsSignIn = ({ sourceSlug, error }: (typeof errors)[number]) =>
       sourceSlug === slug && error === SERVER_BUILD_ERRORS.AUTH_REQUIRED
     if (!errors.some(needsSignIn)) continue
+    // A token that can be renewed is for the next refresh to judge: the network may have been away.
+    if ((await credentials.load(source).catch(() => null))?.refreshToken) continue
     credentials.markSourceNeedsReauth(source, 'Token missing or expired')
     sessionLog.info(`Marked source ${slug} as needing re-auth`)
   }

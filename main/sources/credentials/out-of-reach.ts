@@ -1,6 +1,7 @@
 import type { LoadedSource } from '../../../common/sources/source-types'
 
-const PROBE_MS = 3_000
+/** Longer than the ten seconds after which `fetch` itself gives up connecting. */
+const PROBE_MS = 15_000
 
 /** There is no way to the source's server now. That says nothing about the sign-in. */
 export class SourceOutOfReach extends Error {}

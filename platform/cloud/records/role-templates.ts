@@ -39,12 +39,14 @@ export class RoleTemplates {
     return found
   }
 
+  /** An id belongs to its first publisher. */
+  isOpenTo(account: Account, id: string): boolean {
+    return this.all().every(({ listing, accountId }) => listing.id !== id || accountId === account.id)
+  }
+
   /** The same version again replaces the publisher's own, who may never have heard that the first try arrived. */
   publish(account: Account, listing: DigitalHumanPublishPayload): StoreTemplateRow {
-    const versions = this.all().filter(template => template.listing.id === listing.id)
-    if (versions.some(({ accountId }) => accountId !== account.id)) {
-      throw new Refusal('这个模板 ID 已被其他发布者使用，请换一个。')
-    }
+    if (!this.isOpenTo(account, listing.id)) throw new Refusal('这个模板 ID 已被其他发布者使用，请换一个。')
     this.store
       .prepare('INSERT INTO templates VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET listing = excluded.listing')
       .run(listing.id, listing.version, account.id, JSON.stringify(listing), Date.now())

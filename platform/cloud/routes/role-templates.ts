@@ -66,7 +66,10 @@ export const roleTemplateRoutes = (
       return pageOf(rows, pageNo, pageSize)
     },
   ),
-  route(templateInfo, z.object({ id: code }), ({ id }) => templates.get(id)),
+  route(templateInfo, z.object({ id: code }), ({ id }, account) => ({
+    ...templates.get(id),
+    isOwn: templates.isOpenTo(account, id),
+  })),
   route(templateVersions, z.object({ id: code }), ({ id }) =>
     templates
       .versions(id)

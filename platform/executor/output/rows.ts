@@ -86,9 +86,9 @@ export class RowStore {
   }
 }
 
-/** With its sign a number looks like a formula, and is none. */
+/** A number with its sign, a telephone number and a row of dashes look like formulas, and are none. */
 const asCsvText = (text: string) =>
-  /^[+-]\d[\d,]*(\.\d+)?%?$/.test(text) ? { value: text, escape_formulas: false } : text
+  /^[+-](?:[+-]*|\d[\d, ]*(\.\d+)?%?)$/.test(text) ? { value: text, escape_formulas: false } : text
 
 const NUMBER_FORMS = new Map([
   ['int', /^-?\d{1,20}$/],

@@ -8,22 +8,23 @@ import { appToast } from '../../shell/feedback/toast'
 import { isActiveStatus } from '../../shell/stores/run-messages'
 
 /** Says how a run has ended that the user started here, whatever page is open by then. One that he stopped ends in silence. */
-export function tellOfRunEnd({ id, appName }: RunQueueItem) {
+export function tellOfRunEnd({ id, appName, runParams }: RunQueueItem) {
   const stop = onPush(pushes.socketEvent, notice => {
     if (notice.event !== 'app_status' || notice.data.task_id !== id || isActiveStatus(notice.data.status)) return
     stop()
     const { status } = notice.data
     if (status === APP_STATUS.SUCCESS)
-      appToast.finished(`「${appName}」运行完成`, { label: '查看文件', onClick: () => showFiles(id) })
+      appToast.finished(`「${appName}」运行完成`, { label: '查看文件', onClick: () => showFiles(id, runParams) })
     if (status === APP_STATUS.FAILED) appToast.error(`「${appName}」运行失败，原因见“运行日志”`)
   })
 }
 
-/** A run's files lie beside its log. */
-async function showFiles(taskId: string) {
+/** A run's files lie beside its log, unless an older app names a folder of its own. */
+async function showFiles(taskId: string, runParams: string) {
   try {
+    const { savePath } = JSON.parse(runParams || '{}').runConfig ?? {}
     const { data } = await call(runLog.list, { type: 'list', data: { search: taskId } })
-    await getAiApi().revealInFinder(data[0]?.path ?? '')
+    await getAiApi().revealInFinder(savePath || (data[0]?.path ?? ''))
   } catch (error) {
     console.error('打开运行文件夹失败:', error)
     appToast.error('打开本地日志路径失败')

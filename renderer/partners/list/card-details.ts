@@ -39,7 +39,8 @@ export async function loadWorkspaceCardExtras(wkpCode: string): Promise<Workspac
 async function findNextRun(wkpCode: string) {
   const reply = await call(scheduledTask.list, { wkpCode, enabled: 1, pageSize: 100 })
   if (!reply.success) throw new Error(reply.error)
-  return getNextScheduledRunAt(reply.data)
+  // After a sleep the schedules may still name the slot that is over. With that, the card is asked for again.
+  return getNextScheduledRunAt(reply.data, 0)
 }
 
 async function listConnectors(wkpCode: string) {

@@ -22,8 +22,8 @@ export const toTemplateId = (text: string, wkpCode: string) => normalizeDigitalH
  */
 export async function findOtherPublisher({ id, creatorName }: PublishForm): Promise<string | undefined> {
   const reply = await getDigitalHumanStoreInfo(id).catch(() => undefined)
-  const publisher = reply?.result?.creater
-  return publisher && publisher !== creatorName ? publisher : undefined
+  const { creater: publisher, isOwn = publisher === creatorName } = reply?.result ?? {}
+  return isOwn ? undefined : (publisher ?? undefined)
 }
 
 export function buildPublishDefaults(

@@ -107,7 +107,12 @@ export function PublishDigitalHumanTemplateDialog({ role, onClose }: { role: Pub
                 help={key === 'id' && idNote}
                 className={span}
               >
-                {rows ? <Textarea {...control} rows={rows} className="max-h-40" /> : <Input {...control} />}
+                {rows ? (
+                  <Textarea {...control} rows={rows} className="max-h-40" />
+                ) : (
+                  // The first field comes too late for the dialog's own look at what to focus.
+                  <Input {...control} autoFocus={key === 'id'} />
+                )}
               </FormRow>
             )
           })}

@@ -38,6 +38,8 @@ export interface DigitalHumanStoreTemplate {
   bundleUrl?: string
   createTime: string | null
   updateTime: string | null
+  /** Told of a single one: whether the user may publish under its id. */
+  isOwn?: boolean
 }
 
 export interface TemplatePage extends CloudPage<DigitalHumanStoreTemplate> {
