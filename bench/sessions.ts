@@ -27,7 +27,7 @@ async function measureTurn(): Promise<Measurement> {
     const turns = openTurns(new ScriptedBackend([longTurn()]))
     const longest = watchEventLoop()
     await turns.services.turnRunner.sendMessage(turns.session.id, 'Go')
-    await turns.services.persistence.flushAllSessions()
+    await turns.services.quit.flushAllSessions()
     holds.push(longest())
     turns.close()
   }
@@ -68,7 +68,7 @@ async function measureOpening(): Promise<Measurement> {
       messages: messages.map(message => ({ ...message, id: `${run}-${message.id}` })),
     })
     const startedAt = performance.now()
-    await sessions.services.registry.getSession(id)
+    await sessions.services.conversations.getSession(id)
     times.push(performance.now() - startedAt)
   }
   sessions.close()

@@ -28,7 +28,7 @@ import { on } from '../platform/desktop-shell/bridge'
 import { bindFamily } from './bind-family'
 
 const subscribe =
-  <T>({ channel }: Push<[payload: T]>) =>
+  <T>({ channel }: Push<[payload: T, ...more: unknown[]]>) =>
   (listener: (payload: T) => void) =>
     // The channel's own sender has typed the payload.
     on(channel, payload => listener(payload as T))

@@ -1,3 +1,4 @@
+// Not by cron-parser: it loses a run that a skipped hour moves past midnight, and takes "* * * *" for a valid text.
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 /** The rarest date, 29 February, can be eight years away. */

@@ -33,12 +33,12 @@ it('keeps stored values for the parameters that the app still has', () => {
   expect(mergeRunParams(template, {})).toEqual(template)
   const merged = mergeRunParams(template, {
     runConfig: { outputFormat: 'xlsx', savePath: '/results', browserEngine: '' as 'playwright' },
-    globalParams: [param('b', ''), param('gone', '3')],
+    globalParams: [{ ...param('b', ''), isPicked: true }, param('gone', '3')],
   })
   expect(merged.runConfig).toEqual({ outputFormat: 'xlsx', savePath: '/results', browserEngine: 'playwright' })
-  expect(merged.globalParams.map(({ id, value }) => [id, value])).toEqual([
-    ['a', '1'],
-    ['b', ''],
+  expect(merged.globalParams.map(({ id, value, isPicked }) => [id, value, isPicked])).toEqual([
+    ['a', '1', undefined],
+    ['b', '', true],
   ])
 })
 

@@ -38,6 +38,8 @@ export interface GlobalParam {
   varType: string
   binding?: GlobalParamBinding
   inputConfig?: AppInputConfig
+  /** The user has picked this file himself, in a form. What an app's author or an agent says of it doesn't count. */
+  isPicked?: boolean
 }
 
 /** The field of the flow that takes the value. */
@@ -97,7 +99,7 @@ export function mergeRunParams(template: StructuredRunParams, stored: StoredRunP
     runConfig: { ...runConfig, browserEngine: normalizeBrowserEngine(runConfig.browserEngine) },
     globalParams: (template.globalParams ?? []).map(param => {
       const saved = stored.globalParams?.findLast(({ id }) => id === param.id)
-      return saved ? { ...param, value: saved.value } : param
+      return saved ? { ...param, value: saved.value, ...(saved.isPicked && { isPicked: true }) } : param
     }),
   }
 }

@@ -1,8 +1,11 @@
 import { resolve } from 'node:path'
 import { createChromiumShell } from '../platform/desktop-shell/chromium'
 import { installDesktopShell } from '../platform/desktop-shell/main'
+import { closeInheritedFiles, takeOwnSecrets } from '../platform/own-secrets'
 import { applyAppStorageEnvironment, getAppStorageLayout } from './store/storage-layout'
 
+closeInheritedFiles()
+takeOwnSecrets()
 // The built program lies in dist/main.
 const appPath = resolve(import.meta.dirname, '../..')
 installDesktopShell(createChromiumShell({ appPath }))

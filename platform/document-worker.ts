@@ -1,12 +1,15 @@
 import { spawn } from 'node:child_process'
 import { errorText } from '../common/error-text'
+import { endingsOf } from '../common/file-kinds'
 import { isRecord } from '../common/is-record'
 
 /** Tells the agent program where the worker's script lies. */
 export const DOCUMENT_WORKER_ENV = 'KORVANE_DOCUMENT_WORKER'
 /** Below the application's folder. */
 export const DOCUMENT_WORKER_FILE = 'dist/main/document-worker.js'
-export const DOCUMENT_EXTENSIONS: readonly string[] = ['.pdf', '.docx', '.xlsx', '.pptx']
+export const DOCUMENT_EXTENSIONS: readonly string[] = endingsOf(kind => kind.reading === 'reader').map(
+  ending => `.${ending}`,
+)
 
 export const MAX_DOCUMENT_CHARS = 900_000
 export const DOCUMENT_WORKER_MEMORY_MB = 1024
@@ -23,6 +26,17 @@ export type DocumentWorkerRun =
   | { end: 'timeout' }
   | { end: 'unreadable'; message: string }
   | { end: 'crash'; code: number | null; detail: string }
+
+export type TextObstacle = 'no-text' | 'too-large' | 'timeout' | 'empty' | 'locked' | 'damaged'
+
+/** Why a document gives nothing to read. Nothing when it does. */
+export function obstacleOf(run: DocumentWorkerRun): TextObstacle | undefined {
+  if (run.end === 'text') return run.markdown.trim() ? undefined : 'no-text'
+  if (run.end === 'crash') return 'damaged'
+  if (run.end !== 'unreadable') return run.end
+  if (/file is empty/i.test(run.message)) return 'empty'
+  return /password|encrypted/i.test(run.message) ? 'locked' : 'damaged'
+}
 
 /** Turns a stranger's document into text in a process of its own. Fails only when that is stopped or can't start. */
 export function runDocumentWorker(

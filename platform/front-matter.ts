@@ -1,4 +1,4 @@
-import { parse } from 'yaml'
+import { Lexer, Parser, parse } from 'yaml'
 import { isRecord } from '../common/is-record'
 
 export interface FrontMatterText {
@@ -7,8 +7,13 @@ export interface FrontMatterText {
   body: string
 }
 
-/** Reading YAML takes seconds for some ten thousand keys, and such files are written by strangers. */
+/**
+ * Strangers write such files. Reading YAML takes seconds for some ten thousand words and brackets, and the program can
+ * end where a thousand of them lie in each other.
+ */
 const MAX_BYTES = 64 * 1024
+const MAX_TOKENS = 10_000
+const MAX_DEPTH = 100
 
 const FRONT_MATTER = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
 
@@ -19,7 +24,19 @@ export function findFrontMatter(text: string): { yaml: string; body: string } | 
   if (!block) return undefined
   const yaml = block[1] ?? ''
   if (Buffer.byteLength(yaml) > MAX_BYTES) throw new Error('The front matter is larger than 64 KB')
+  assertModest(yaml)
   return { yaml, body: plainText.slice(block[0].length) }
+}
+
+function assertModest(yaml: string): void {
+  const parser = new Parser()
+  let tokens = 0
+  for (const token of new Lexer().lex(yaml)) {
+    // It reads as it is asked for its results, of which there are none before the end.
+    Array.from(parser.next(token))
+    if (parser.stack.length > MAX_DEPTH) throw new Error('The front matter is nested too deeply')
+    if (++tokens > MAX_TOKENS) throw new Error('The front matter has too many fields')
+  }
 }
 
 /** Splits a Markdown file into its YAML fields and its body. Fails when the fields cannot be read. */

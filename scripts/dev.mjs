@@ -3,16 +3,13 @@ import { join, resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import pagePlugins from '../renderer/vite-plugins.mjs'
+import { build } from './build.mjs'
 import { markdownText } from './markdown-text.mjs'
-import { enterState, STATES } from './shots/states.mjs'
 
 const root = resolve(import.meta.dirname, '..')
 const name = process.argv[2] ?? 'chat-welcome'
-if (!Object.hasOwn(STATES, name)) {
-  console.error(`There is no state "${name}". These exist:\n${Object.keys(STATES).join(', ')}`)
-  process.exit(1)
-}
 
+await build({ only: ['bridge'] })
 const vite = await createServer({
   configFile: false,
   root: join(root, 'renderer'),
@@ -21,8 +18,13 @@ const vite = await createServer({
   plugins: [markdownText(), ...pagePlugins()],
   server: { host: '127.0.0.1' },
 })
-await vite.listen()
+const { enterState, STATES } = await vite.ssrLoadModule(join(root, 'scripts/shots/states.ts'))
+if (!Object.hasOwn(STATES, name)) {
+  console.error(`There is no state "${name}". These exist:\n${Object.keys(STATES).join(', ')}`)
+  process.exit(1)
+}
 const { findChromium } = await vite.ssrLoadModule(join(root, 'platform/desktop-shell/chromium/process.ts'))
+await vite.listen()
 
 const browser = await chromium.launch({
   executablePath: findChromium(),

@@ -28,7 +28,10 @@ for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => program.kil
 if (cloud?.connected) void keepCloudRunning()
 
 function startProgram(args) {
+  // The key of the model's provider is for the local cloud alone.
+  const own = Object.entries(process.env).filter(([name]) => !name.startsWith('KORVANE_PROVIDER_'))
   const child = spawn(process.execPath, [resolve(root, 'dist/main/index.js'), ...args], {
+    env: Object.fromEntries(own),
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   })
   let restart

@@ -94,7 +94,7 @@ afterAll(async () => {
 })
 
 async function runInNewConversation(path: string, is_close_chrome = 1) {
-  const { id: sessionId } = (await context.aiSessionService?.createLocalProductTaskSession(APP)) ?? expect.fail()
+  const { id: sessionId } = (await context.aiSessionService?.tasks.createLocalProductTaskSession(APP)) ?? expect.fail()
   const request = {
     ...APP,
     sessionId,

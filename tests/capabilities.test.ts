@@ -2,7 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
+import { OptionType } from '../common/apps/task-document'
 import { startRemoteServer } from '../main/sources/mcp/testing/remote-server'
+import { extract, field, step } from '../platform/executor/testing/flow-runner'
+import { startSmallSite } from '../platform/executor/testing/small-site'
 import { AppDesk } from './app-desk'
 import { answered, button, chatJourney, composer, openPartner, openPartnerCode, say } from './chat'
 
@@ -58,6 +61,41 @@ chatJourney('binds an app, runs it with own values and has them again without th
   await confirm(page, '移除')
   await page.getByText('把已有应用交给数字伙伴调用').waitFor()
 })
+
+chatJourney(
+  'uploads the file that the user picks in the run form, and none that is only named',
+  async (page, machine) => {
+    const site = await startSmallSite()
+    const contract = join(machine.userData, 'contract.txt')
+    writeFileSync(contract, '合同内容')
+    const desk = new AppDesk(page, machine.cloud.url, machine.userData)
+    const variable = { id: 'f', name: '合同', dataType: 'text', varType: 'input', value: '', defaultValue: '' }
+    const steps = [
+      step(OptionType.OPEN_PAGE, { links: `${site.url}/slow` }),
+      step(OptionType.INPUT_TEXT, { xpath: '//label', value: 'Field["合同"]' }),
+      extract(field('收到', '//*[@id="said"]')),
+    ]
+    const globalParams = [{ ...variable, inputConfig: { controlType: 'file', required: true } }]
+    const appCode = await desk.publish('交合同', steps, { globalParams })
+    const wkpCode = openPartnerCode(page)
+    const partner = (await desk.partners()).find(partner => partner.wkpCode === wkpCode) ?? expect.fail()
+    await desk.bind(partner, [appCode])
+    const named = await desk.ended(
+      await desk.start(partner, appCode, { runParams: JSON.stringify({ 合同: contract }) }),
+    )
+    expect(named?.receipt?.summary.error).toContain('没有把文件交给网页')
+
+    await openPartner(page)
+    await unfold(page, '应用')
+    await button(page, '运行交合同').click()
+    await dialog(page, '启动应用').getByRole('textbox', { name: '合同' }).fill(contract)
+    await button(page, '开始运行').click()
+    await page.getByText('已加入运行队列: 交合同').waitFor()
+    const { queue } = await desk.invoke('run-queue:get', { wkpCode })
+    expect((await desk.ended(queue[0].id))?.receipt?.outputs.items).toEqual([{ 收到: '合同内容' }])
+    site.close()
+  },
+)
 
 chatJourney('adds skills, a connector and a schedule beside the chat', async (_first, machine) => {
   const [bin, folder] = [join(machine.folder, 'bin'), join(machine.folder, 'greeting')]

@@ -1,10 +1,10 @@
 import { once } from 'node:events'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import type { DeliverySummary } from '../common/content/delivery'
 import { answered, chatJourney, conversation, openPartner, say } from './chat'
 import type { Machine } from './program'
@@ -133,3 +133,70 @@ chatJourney(
     await answered(page, '附件读到了。')
   },
 )
+
+chatJourney('each card opens what the user has', async (first, machine) => {
+  let page = first
+  const opened = join(machine.folder, 'opened')
+  async function restart() {
+    await machine.quit()
+    machine.environment = { PATH: `${join(machine.folder, 'bin')}:${process.env.PATH}`, DISPLAY: ':99' }
+    page = await machine.open()
+    await openPartner(page)
+  }
+  await mkdir(join(machine.folder, 'bin'))
+  await writeFile(join(machine.folder, 'bin/xdg-open'), `#!/bin/sh\ncp "$1" '${opened}'\n`, { mode: 0o755 })
+  await restart()
+
+  /** The newest card of this name: what its preview shows, and what the system's program for it gets. */
+  async function open(name: string) {
+    const sidebar = page.getByRole('complementary', { name: '侧边栏' })
+    const back = sidebar.getByRole('button', { name: '产物列表' })
+    if (await back.isVisible()) await back.click()
+    await conversation(page)
+      .getByRole('button', { name: `打开 ${name}` })
+      .last()
+      .click()
+    await rm(opened, { force: true })
+    await sidebar.getByRole('button', { name: '本地打开' }).click()
+    const text = await vi.waitFor(async () => (await readFile(opened, 'utf8')) || expect.fail('Nothing was opened.'))
+    await sidebar.getByText(text).waitFor()
+    return text
+  }
+
+  await say(page, '你好')
+  await answered(page, '接入真实的模型')
+  const [data = ''] = await findAll(join(machine.userData, 'runtime/work'), '/data')
+  await page.evaluate(
+    `window.heard = {}; void workspaceContentApi.onChanged(({ action, aggregateId }) => {
+      if (action === 'artifact.available') heard[aggregateId] = action
+    })`,
+  )
+  let delivered = 0
+  async function deliver(request: string, files: Record<string, string>) {
+    const paths = Object.keys(files).map(name => join(data, name))
+    for (const [name, text] of Object.entries(files)) await writeFile(join(data, name), text)
+    machine.cloud.switches.playModel(request, [
+      { tools: [{ name: 'mcp__workspace__present_files', input: { paths } }] },
+      { text: `${request}：已经交给您。` },
+    ])
+    await say(page, request)
+    await answered(page, `${request}：已经交给您。`)
+    // The notice of a delivery brings the list of files forward, also over a preview.
+    delivered += paths.length
+    await expect.poll(() => page.evaluate('Object.keys(heard)')).toHaveLength(delivered)
+  }
+  await deliver('写出报告和计划', { '报告.md': '报告初稿', '计划.md': '春季计划' })
+  const [report = ''] = await inUserFolders(machine, '报告.md')
+  await writeFile(report, '我改过的报告')
+  expect(await open('报告.md')).toBe('我改过的报告')
+
+  await deliver('报告再短一点', { '报告.md': '短报告' })
+  expect([await open('报告.md'), await readFile(report, 'utf8')]).toEqual(['短报告', '我改过的报告'])
+  await rm(join(dirname(report), '计划.md'))
+  expect(await open('计划.md')).toBe('春季计划')
+
+  await rename(dirname(report), `${dirname(report)} 旧`)
+  await restart()
+  await page.getByText('写出报告和计划').first().click()
+  expect([await open('报告.md'), await open('计划.md')]).toEqual(['短报告', '春季计划'])
+})

@@ -171,6 +171,23 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     await vi.waitFor(() => expect(page().url()).toContain('page=2'))
   })
 
+  it('tries a step as a run does it, on the first item of its loop', async () => {
+    await open(`${site.url}/things`)
+    const chosen = () => page().evaluate('pick.selectedOptions[0].label')
+    const xpath = '//select'
+    trial(1, OptionType.CHANGE_OPTION, { xpath, useLoop: true }, { loopType: 3, textList: '丙\n甲' })
+    await vi.waitFor(async () => expect(await chosen()).toBe('丙'))
+    trial(1, OptionType.CHANGE_OPTION, { xpath, optionMode: 3, optionValue: 'JS("`乙`")' })
+    await vi.waitFor(async () => expect(await chosen()).toBe('乙'))
+    trial(
+      1,
+      OptionType.CLICK_ELEMENT,
+      { useLoop: true, clickWay: 2, alertHandleType: 1 },
+      { loopType: 2, pathList: '//*[@id="ask"]\n//b' },
+    )
+    await vi.waitFor(async () => expect(await said()).toBe('双击'))
+  })
+
   it('picks what stands there when the page has drawn itself anew', async () => {
     await open(`${site.url}/list`)
     const redraw = () => page().evaluate('document.querySelector("ul").innerHTML += ""')

@@ -20,7 +20,7 @@ function write(name: string, content: string | Uint8Array): string {
   return join(bed.cwd, name)
 }
 
-const WORD = ['季度报告\nReplace R&D <draft>\n文本框之前文本框之后\n框里的话\n华东\n1200\n']
+const WORD = ['季度报告\nReplace R&D <draft>\n文本框之前文本框之后\n框里的话\n\n| 华东 | 1200 |\n| --- | --- |\n']
 const EXCEL = ['## 订单', '| 客户 | 备注 | 列 3 | 日期 |', '| 张三 | a\\|b<br>c | TRUE | 45292 |', '| 最后一行 |']
 
 it.each([
@@ -37,9 +37,9 @@ it.each([
 })
 
 it('lets the model page through a document, and wraps a long paragraph', async () => {
-  const page = await bed.run(readTool, { file_path: made('python.docx'), offset: 9, limit: 1 })
-  expect(page).toBe(`    9\t${'长'.repeat(2_000)}\n\n[The file has 10 lines. Go on with offset 10.]`)
-  expect(await bed.run(readTool, { file_path: made('python.docx'), offset: 10 })).toMatch(/\t长{500}段落结束$/)
+  const page = await bed.run(readTool, { file_path: made('python.docx'), offset: 11, limit: 1 })
+  expect(page).toBe(`   11\t${'长'.repeat(2_000)}\n\n[The file has 12 lines. Go on with offset 12.]`)
+  expect(await bed.run(readTool, { file_path: made('python.docx'), offset: 12 })).toMatch(/\t长{500}段落结束$/)
 })
 
 const word = (xml: string | Uint8Array) => zipOf({ 'word/document.xml': xml })
@@ -64,6 +64,17 @@ function changedWord(): Buffer {
   return archive
 }
 
+const cell = (text: string, properties = '') => `<w:tc>${properties}<w:p><w:t>${text}</w:t></w:p></w:tc>`
+const TABLE = `<w:tbl><w:tr>${cell('品名')}${cell('数量')}${cell('单价')}</w:tr><w:tr>${cell('笔')}${cell('')}${cell('3')}</w:tr>
+<w:tr>${cell('合计', '<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>')}${cell('9')}</w:tr></w:tbl>`
+const wordWithNote = () =>
+  zipOf({
+    'word/document.xml': `<w:p><w:t>七天内可退</w:t><w:footnoteReference w:id="2"/></w:p>${TABLE}`,
+    'word/footnotes.xml': '<w:footnote w:id="2"><w:p><w:t>定制商品除外</w:t></w:p></w:footnote>',
+  })
+const WITH_NOTE =
+  /七天内可退\n.*注：定制商品除外\n.*\n.*\| 品名 \| 数量 \| 单价 \|\n.*---.*\n.*\| 笔 \| {2}\| 3 \|\n.*\| 合计 \| {2}\| 9 \|/
+
 const COLUMNS = '<w:p><w:t>2022</w:t><w:tab/><w:t>100</w:t><w:br/><w:t>A</w:t><w:noBreakHyphen/><w:t>1</w:t></w:p>'
 /** As .NET writes it, with a Japanese text and its reading. */
 const prefixedWorkbook = () =>
@@ -85,11 +96,14 @@ it.each<[string, () => Uint8Array, RegExp]>([
   ['far-cell.xlsx', () => workbook('<row><c r="ZZZZZZZ1"><v>1</v></c></row>'), TOO_LARGE],
   ['far-blank.xlsx', () => workbook('<row><c><f>A2</f></c><c r="ZZZZZZZ1"/></row>'), /## a>b\n.*\n.*\t\| A2 \|\n/],
   ['rows.xlsx', () => workbook('<row><c><v>1</v></c></row>'.repeat(5_001)), TOO_LARGE],
+  ['notes.docx', wordWithNote, WITH_NOTE],
   ['columns.docx', () => word(COLUMNS), /\t2022 100 A-1$/],
   ['prefixed.xlsx', prefixedWorkbook, /\t\| 東京 \| 7 \|\n/],
   ['changed.docx', changedWord, DAMAGED],
   ['cut.pptx', () => readFileSync(made('slides.pptx')).subarray(0, 40_000), DAMAGED],
   ['cut.pdf', () => readFileSync(made('chromium.pdf')).subarray(0, 9_000), DAMAGED],
+  ['none.pdf', () => new Uint8Array(), /^\[failed\] .* is empty/],
+  ['locked.docx', () => Buffer.from('d0cf11e0a1b11ae1', 'hex'), /^\[failed\] .* is encrypted/],
   ['scan.pdf', () => pdfOf(['0 0 9 9 re f']), /^\[failed\] .* holds no text/],
 ])('comes to an end with %s', async (name, make, answer) => {
   expect(await bed.run(readTool, { file_path: write(name, make()) })).toMatch(answer)

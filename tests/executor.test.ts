@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -50,6 +50,7 @@ const say = (JS: string) => read('', { contentType: 15, JS })
 const said = read('//*[@id="said"]')
 const chosen = read('//select', { contentType: 11 })
 const name = read('/a', { relative: true })
+const itself = read('', { relative: true })
 const eachItem = (...steps: FlowStep[]) => loop(1, { xpath: '//li' }, ...steps)
 const NEXT = '//a[@id="next"]'
 const turnPages = (more?: Parameters) =>
@@ -68,6 +69,20 @@ describe('a flow gives its rows', () => {
   it.each<[string, FlowStep[], string[]]>([
     ['pages whose last has no next link', [open('/list'), turnPages()], ALL],
     ['pages whose last has a dead one', [open('/list?dead'), turnPages()], ALL],
+    [
+      'slow pages beside a clock',
+      [
+        open('/slow'),
+        loop(0, { xpath: '//button', exitElement: '//body' }, eachItem(itself), click('', { useLoop: true })),
+      ],
+      ['页1', '页2', '页3'],
+    ],
+    [
+      'a list of which only a part is there',
+      [open('/in-view'), loop(1, { xpath: '//div/p', scrollType: 3, scrollWaitTime: 0.1 }, itself)],
+      Array.from({ length: 30 }, (_, row) => String(row)),
+    ],
+    ['a page sent as XHTML', [open('/xhtml'), read('/html/body/h1'), eachItem(name)], ['标题', '一']],
     ['only so many pages', [open('/list'), turnPages({ exitCount: 2 })], ALL.slice(0, 4)],
     ['detail pages in the same tab', withDetail(0), ['详情1', '详情2']],
     ['detail pages in new tabs', withDetail(1), ['详情1', '详情2']],
@@ -108,8 +123,15 @@ describe('a flow gives its rows', () => {
         type({ value: 'JS("1 + 1")eval("2 * 2")<ENTER>' }),
         said,
         loop(3, { textList: 'x~略\\na~b<enter>', skipCount: 1 }, type({ useLoop: true, index: 2 }), said),
+        type({ xpath: '//*[@id="mask"]', value: '123' }),
+        read('//*[@id="mask"]', { nodeType: 3 }),
       ],
-      ['回车24', '回车b'],
+      ['回车24', '回车b', '123'],
+    ],
+    [
+      'suggestions for what is typed',
+      [open('/slow'), ...['Par', '北京'].flatMap(value => [type({ value }), said])],
+      ['找Par', '找北京'],
     ],
     [
       "a caller's texts as they are",
@@ -184,7 +206,7 @@ describe('a flow gives its rows', () => {
         ),
         ...['下一页', '上一页'].map(value => when({ class: 1, value }, say(value))),
         ...['1 > 0;', '-1', '"false"'].map(code => when({ class: 5, code }, say(code))),
-        ...['echo 1', 'echo 0'].map(code => when({ class: 6, code }, say(code))),
+        ...['echo 1', 'echo 0', 'echo -0.5', 'echo 0.0'].map(code => when({ class: 6, code }, say(code))),
         ...['True', 'None'].map(code => when({ class: 8, code }, say(code))),
         when({ class: 0 }, say('总是')),
       ],
@@ -283,6 +305,8 @@ const ring = layOut('app', [loop(3, {})]).map(node => ({ ...node, sequence: [1] 
 it.each<[string, FlowStep[], FlowOptions]>([
   ['没有任何步骤', [], {}],
   ['连成了环', [], { document: { graph: ring } }],
+  ['未来的步骤', [open('/list'), eachItem(name, { ...step(99 as OptionType, {}), title: '未来的步骤' })], {}],
+  ['不认识的条件类型', [when({ class: 99 }, say('条件'))], {}],
   ['网页无法打开', [open('', { links: DEAD }), eachItem(name)], {}],
   ['没有采集到数据', [open('/list'), loop(1, { xpath: '' }, name)], {}],
   ['Google Chrome', [open('/list')], { file: { browser_path: '/nowhere', user_dir: join(folder, 'other') } }],
@@ -307,6 +331,27 @@ it('opens a local file only where the author names it, not a caller or a page', 
   ])
   expect(rows).toEqual(['about:', 'about:', 'about:', 'file:', 'file:'])
   expect(receipt.warnings).toEqual([expect.stringContaining('本机地址')])
+  const installed = await runFlow(folder, [open('', { links: local }), scheme], { file: { is_own_app: false } })
+  expect(installed.receipt).toMatchObject({ status: 'failed', warnings: [expect.stringContaining('本机地址')] })
+})
+
+const contract = join(folder, 'contract.txt')
+writeFileSync(contract, '合同')
+symlinkSync(contract, `${contract}.link`)
+const upload = (value: string) => [open('/slow'), type({ xpath: '//label', value }), said]
+const uploadByCode = `self.browser.get("${site.url}/slow")
+self.browser.find_element(By.TAG_NAME, "label").send_keys("${contract}")`
+
+it.each<[string, FlowStep[], string[], string | undefined]>([
+  ['what the user has chosen', upload(contract), [contract], undefined],
+  ['the same by Python', [custom(5, uploadByCode), said], [contract], undefined],
+  ['any other file', upload(contract), [], '没有把文件交给网页'],
+  ['any other file by Python', [custom(5, uploadByCode), said], [], '没有把文件交给网页'],
+  ['a link in its place', upload(`${contract}.link`), [`${contract}.link`], '链接'],
+])('uploads only files of the user: %s', async (_, steps, user_files, reason) => {
+  const { rows, receipt } = await runFlow(folder, steps, { file: { user_files } })
+  expect(rows).toEqual(reason ? [] : ['合同'])
+  expect(receipt.summary.error).toEqual(reason && expect.stringContaining(reason))
 })
 
 it("writes a csv that Python reads back, and stages a conversation's files", async () => {
@@ -347,6 +392,12 @@ it('makes numbers only of what loses no digit, in the chosen format', async () =
   const [file = '', ...others] = readdirSync(runFolder).filter(entry => !entry.endsWith('.log'))
   expect([file, others, receipt.staged_outputs]).toEqual([expect.stringMatching(/^_价_\d{8}-\d{6}\.json$/), [], []])
   expect(JSON.parse(readFileSync(join(runFolder, file), 'utf8'))).toEqual([38.5, ...texts.slice(1)].map(值 => ({ 值 })))
+})
+
+it('hands on a column under its own name, whatever that is', async () => {
+  const run = await startFlow(folder, [open('/detail?n=1'), extract(field('items', '//h1'), field('count', '//h1'))])
+  await run.exitCode
+  expect(run.receipt().outputs).toEqual({ items: ['详情1'], count: ['详情1'] })
 })
 
 it('sends mail, and keeps its settings out of the log', async () => {

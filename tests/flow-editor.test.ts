@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { OptionType, type TaskSchema } from '../common/apps/task-document'
 import type { BusinessWorkspace } from '../common/apps/workspace-apps'
 import type { AppInfo, CloudAppRow } from '../common/cloud/apps'
-import { endChrome, findChrome } from '../platform/chrome/running-chrome'
+import { findChrome } from '../platform/chrome/running-chrome'
 import { field as column, extract, step } from '../platform/executor/testing/flow-runner'
 import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
@@ -63,6 +63,12 @@ const tabAt = (address: string) =>
     return tab ?? expect.fail(`No tab shows ${address}`)
   })
 
+async function closeByHand() {
+  const browser = await chromium.connectOverCDP((await runningChrome())?.endpoint ?? '')
+  await (await browser.newBrowserCDPSession()).send('Browser.close')
+  await vi.waitFor(async () => expect(await runningChrome()).toBeFalsy())
+}
+
 beforeAll(async () => {
   await build()
   machine = await Machine.create()
@@ -92,7 +98,7 @@ it('builds an app by picking in Chrome, runs it, and opens it again as it was', 
   await card(page, '循环点击下一页').waitFor()
 
   // Closed by the user, Chrome comes back for a mark.
-  await endChrome((await runningChrome()) ?? expect.fail('Chrome is gone.'))
+  await closeByHand()
   await button(page, '关闭').click()
   await button(page, '适应画布').click()
   await chooseFromMenu(card(page, '循环采集数据'), '标记节点')

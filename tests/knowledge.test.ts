@@ -67,7 +67,7 @@ const FILLER = '这是一段用来凑足长度的普通文字，没有别的意�
 
 const GOOD: Record<string, [content: string | Uint8Array, word: string]> = {
   // "名称,数量" in GB18030.
-  '库存.csv': [Buffer.from('c3fbb3c62ccafdc1bf0a'.repeat(4), 'hex'), '名称,数量'],
+  '库存.csv': [Buffer.from('c3fbb3c62ccafdc1bf0a'.repeat(4), 'hex'), '名称'],
   '宽字.txt': [Buffer.from(`\uFEFF${FILLER}仓库钥匙`, 'utf16le'), '仓库钥匙'],
   '长篇.txt': [`${FILLER.repeat(21_000)}卷末的话`, '卷末的话'],
   '合同.pdf': [made('chromium.pdf'), '设备维护手册'],

@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { answered, button, chatJourney, newConversation, say } from './chat'
 
 chatJourney('writes outside the partner’s folder only when the user allows it', async (page, machine) => {
-  const file = join(machine.folder, 'outside.md')
+  const file = join(machine.folder, 'home/outside.md')
   await say(page, `请写一个文件 ${file}`)
   const card = page.getByRole('region', { name: /文件/ }).filter({ hasText: file })
   await card.getByRole('button', { name: '拒绝' }).click()

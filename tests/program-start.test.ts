@@ -7,7 +7,9 @@ import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { damageMark } from '../main/store/damage'
 import { CLEAN_FORMAT_APPLICATION_ID } from '../main/store/database-file'
+import { LATEST_SCHEMA_VERSION } from '../main/store/schema/migrations'
 import { build } from '../scripts/build.mjs'
 import { endProcessesIn } from './processes'
 
@@ -95,7 +97,7 @@ it('starts once for each user, answers its page and quits in order', async () =>
   expect(await first.exitCode).toBe(0)
   expect(await readLog()).toContain('[bootstrap] 主进程退出')
   const database = new Database(databaseFile)
-  expect(database.pragma('user_version', { simple: true })).toBe(13)
+  expect(database.pragma('user_version', { simple: true })).toBe(LATEST_SCHEMA_VERSION)
   database.close()
 })
 
@@ -112,17 +114,22 @@ it('brings a large file to its page as it is', async () => {
   await vi.waitFor(async () => expect(await askPage(digest)).toEqual(expected))
 })
 
-it('leaves the database of a newer version alone and says so', async () => {
+it.each([
+  ['sound', false],
+  // It can't be rescued, and a further start would not change that.
+  ['damaged', true],
+])('leaves a %s database of a newer version alone and says so', async (_name, isDamaged) => {
   await mkdir(join(userData, 'database'))
   const database = new Database(databaseFile)
   database.pragma('journal_mode = WAL')
   database.pragma(`application_id = ${CLEAN_FORMAT_APPLICATION_ID}`)
-  database.pragma('user_version = 14')
+  database.pragma(`user_version = ${LATEST_SCHEMA_VERSION + 1}`)
   database.close()
+  if (isDamaged) await writeFile(damageMark(databaseFile), '')
   const before = await readFile(databaseFile)
 
   const program = start()
   expect(await program.exitCode).toBe(1)
-  expect(program.output()).toMatch(/Korvane 启动失败\n.*14/)
+  expect(program.output()).toMatch(/Korvane 启动失败\n.*更新的版本/)
   expect(await readFile(databaseFile)).toEqual(before)
 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, expect, it, vi } from 'vitest'
 import { closeChrome, type OpenChrome, openChrome, releaseChrome } from '../platform/chrome/chrome-process'
-import { endChrome, findChrome, openPlainPort } from '../platform/chrome/running-chrome'
+import { findChrome, openPlainPort } from '../platform/chrome/running-chrome'
 import { findChromium } from '../platform/desktop-shell/chromium/process'
 import { startSmallSite } from '../platform/executor/testing/small-site'
 import { build } from '../scripts/build.mjs'
@@ -56,6 +56,7 @@ it('is opened again while a page still waits for a silent site', async () => {
   const page = await stopped.context.newPage()
   page.goto(`${site.url}/silent`).catch(() => {})
   await page.waitForRequest('**/silent')
+  await releaseChrome(stopped)
   await closeChrome(await open())
 })
 
@@ -96,6 +97,17 @@ it('keeps a new login when its keeper is killed, and opens again at once after e
   process.kill(Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)), 'SIGKILL')
   const third = await open()
   expect(third.wasStarted).toBe(true)
-  await endChrome(third)
+  await closeChrome(third)
   expect([await findChrome(profile), processesOf('')]).toEqual([null, []])
+})
+
+it('keeps what sites store, also below a Chinese name where the locale knows none', async () => {
+  vi.stubEnv('LC_ALL', 'C')
+  const openPartner = () => openChrome({ executable: findChromium(), profile: join(folder, '小何'), maximized: true })
+  const first = await openPartner()
+  await (await visit(first, '/login')).evaluate('localStorage.setItem("name", "小何")')
+  await closeChrome(first)
+  const second = await openPartner()
+  expect(await (await visit(second, '/account')).evaluate('localStorage.getItem("name")')).toBe('小何')
+  await closeChrome(second)
 })

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -6,6 +6,7 @@ import { expect } from 'vitest'
 import type { AiApi, WorkspaceContentApi, WorkspaceSessionApi } from '../common/ipc/window'
 import type { FileResourceRef } from '../common/knowledge/file-resources'
 import { formatArtifactMention } from '../common/mentions'
+import { NOTICES } from '../common/sessions/notices'
 import {
   type ScriptedRequest,
   startScriptedMessagesServer,
@@ -194,6 +195,16 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
     model.reply({ when: isHandedOver, text: 'Thanks.' }, handOver, 'Sent.')
     await send(sender.id, 'Pass it on', { 'gift.txt': 'handed over' })
     await expect.poll(() => model.requests.find(isHandedOver)?.lastText).toContain('handed over')
+
+    expect(await send(sessionId, '/compact keep the names')).toBe(NOTICES.compacted)
+    expect(model.requests.some(({ lastText }) => lastText.endsWith('Also mind: keep the names'))).toBe(true)
+
+    const left = () => readdirSync(join(machine.folder, 'user'), { recursive: true, encoding: 'utf8' })
+    const transcripts = () => left().filter(name => name.endsWith('.jsonl'))
+    const { length } = transcripts()
+    await ai.deleteSession(sessionId)
+    expect(left().filter(name => name.includes(sessionId))).toEqual([])
+    expect(transcripts()).toHaveLength(length - 1)
     expect(model.refusals).toEqual([])
   } finally {
     await model.close()

@@ -12,7 +12,9 @@ chatJourney('says what happens when the model is busy, breaks off or gives no an
   const replies: Exclude<ScriptedReply, string>[] = [
     { status: 429, headers: { 'retry-after': '3' } },
     { text: '久等了。', after: new Promise<void>(resolve => (release = resolve)) },
-    { thinking: '想一想', text: '' },
+    // Asked once more, it says no more.
+    { text: '<think>想一想</think>' },
+    { text: '<think>想一想</think>' },
     { text: '第一次写到一半', cut: true },
     // The page holds back a text of a few words.
     { text: [`第二次从头写。${'从前有一座山。'.repeat(30)}`, new Promise(() => {})] },
@@ -35,6 +37,7 @@ chatJourney('says what happens when the model is busy, breaks off or gives no an
     await answered(page, '久等了。')
     await say(page, '再说一点')
     await answered(page, '模型没有给出回答')
+    expect(await conversation(page).innerText()).not.toContain('<think>')
 
     await say(page, '写一段')
     await conversation(page).getByText('第二次从头写').waitFor()

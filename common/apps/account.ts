@@ -22,6 +22,12 @@ export interface ApplicationSettings {
   data_dir: string
 }
 
+/** The folders differ from machine to machine. */
+export const SETTING_DEFAULTS: Omit<ApplicationSettings, 'workspace_root_path' | 'data_dir'> = {
+  exit_show_toast: true,
+  minimize_to_tray: true,
+}
+
 const TEXT_MEMBERS = ['nickname', 'avatar', 'email', 'token', 'clientId'] as const
 
 /** Keeps the known members that have the right type and drops everything else. */

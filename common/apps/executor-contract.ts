@@ -35,6 +35,10 @@ export interface ActuatorTaskFile {
   browser_engine: BrowserEngine
   input_params: CompatibilityInputParameter[]
   output_params: TaskOutputParameter[]
+  /** What the user has picked for this run, or written into an app of his own. Web pages get no other file. */
+  user_files: string[]
+  /** Whether this account has made the app. */
+  is_own_app: boolean
 }
 
 /** An app's flow with the values of one run in its nodes. */
@@ -49,6 +53,8 @@ export type ResultRow = Record<string, string | number>
 export type ActuatorStatusDetail =
   | { type: 'log'; content: string | { data: string; log_file_path?: string } }
   | { type: 'result'; content: ResultRow | ResultRow[] }
+  /** With the final status: what the run has not done, each once. */
+  | { type: 'warnings'; content: string[] }
 
 export interface ActuatorStatus {
   task_id: string

@@ -1,84 +1,7 @@
 import { isRecord } from '../is-record'
-import type { OptionType, TaskFlowNode } from './task-document'
+import { EMAIL_SETTINGS, FIELD_PARAMETERS, type FlowStep, STEP_PARAMETERS } from './step-kinds'
+import type { TaskFlowNode } from './task-document'
 import { createDefaultParameters, getDefaultTitle } from './task-graph'
-
-const SCRIPTS = { beforeJS: '', afterJS: '', beforeJSWaitTime: 0, afterJSWaitTime: 0 }
-
-const FIELD = {
-  ...SCRIPTS,
-  name: '',
-  nodeType: 0,
-  contentType: 0,
-  relative: false,
-  relativeXPath: '',
-  iframe: false,
-  default: '',
-  recordASField: 1,
-  splitLine: 0,
-  downloadPic: 0,
-  JS: '',
-  JSWaitTime: 0,
-}
-
-const EMAIL = { host: '', port: 465, username: '', password: '', from: '', to: '', subject: '', content: '' }
-
-/** Every parameter of any kind of node, with its value in a node that doesn't have it. */
-const PARAMETERS = {
-  ...SCRIPTS,
-  useLoop: false,
-  xpath: '',
-  iframe: false,
-  wait: 0,
-  waitType: 0,
-  waitElement: '',
-  waitElementTime: 0,
-  waitElementIframeIndex: 0,
-  url: '',
-  links: '',
-  cookies: '',
-  maxWaitTime: 0,
-  scrollType: 0,
-  scrollCount: 0,
-  scrollWaitTime: 0,
-  clickWay: 0,
-  newTab: 0,
-  alertHandleType: 0,
-  downloadWaitTime: 0,
-  clear: 0,
-  newLine: 0,
-  value: '',
-  index: 0,
-  codeMode: 0,
-  code: '',
-  waitTime: 0,
-  recordASField: 0,
-  optionMode: 0,
-  optionValue: '',
-  loopType: 0,
-  pathList: '',
-  textList: '',
-  exitCount: 0,
-  exitElement: '',
-  historyWait: 0,
-  breakMode: 0,
-  breakCode: '',
-  breakCodeWaitTime: 0,
-  skipCount: 0,
-  class: 0,
-  /** The run's caller gave the step's `links`, `value` or `textList`. Such a text is data and holds no references. */
-  isInputGiven: false,
-}
-
-export type StepField = typeof FIELD
-
-/** A node as runs and trial runs work with it: no parameter is missing, and each has its type. */
-export type FlowStep = typeof PARAMETERS & {
-  option: OptionType
-  title: string
-  params: StepField[]
-  emailConfig: typeof EMAIL
-  steps: FlowStep[]
-}
 
 /** A node without its children. */
 export function readStep({
@@ -90,11 +13,11 @@ export function readStep({
   // Older documents call the fields `paras`.
   const fields = given.params ?? given.paras
   return {
-    ...withTypesOf(withTypesOf(PARAMETERS, createDefaultParameters(option)), given),
+    ...withTypesOf(withTypesOf(STEP_PARAMETERS, createDefaultParameters(option)), given),
     option,
     title: String(title || getDefaultTitle(option)),
-    params: Array.isArray(fields) ? fields.map(field => withTypesOf(FIELD, field)) : [],
-    emailConfig: withTypesOf(EMAIL, given.emailConfig),
+    params: Array.isArray(fields) ? fields.map(field => withTypesOf(FIELD_PARAMETERS, field)) : [],
+    emailConfig: withTypesOf(EMAIL_SETTINGS, given.emailConfig),
     steps: [],
   }
 }
@@ -135,9 +58,9 @@ export const partOfLine = (line: string, index: number): string =>
 export const belowItem = (itemXPath: string, relativeXPath: string): string =>
   itemXPath + relativeXPath.trim().replace(/^\*\.\./, '/..')
 
-/** What a condition makes of a value. */
+/** What a condition makes of a value. A command gives its number as a text. */
 export function isTrue(value: unknown): boolean {
-  if (typeof value === 'number') return value > 0
-  if (typeof value === 'string') return !['', '0', 'false'].includes(value.trim().toLowerCase())
-  return value === true
+  if (typeof value !== 'string') return value === true || (typeof value === 'number' && value > 0)
+  const number = Number(value)
+  return Number.isNaN(number) ? value.trim().toLowerCase() !== 'false' : number > 0
 }

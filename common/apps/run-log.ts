@@ -13,6 +13,9 @@ export const APP_STATUS = {
 
 export type AppStatus = (typeof APP_STATUS)[keyof typeof APP_STATUS]
 
+/** What every place calls a success that has warnings. */
+export const DONE_WITH_GAPS = '完成，但有缺漏'
+
 export interface RunLogRecord {
   logId: string
   userId: string
@@ -21,6 +24,8 @@ export interface RunLogRecord {
   triggerType: RunTriggerType
   /** The executor's log file; empty while there is none. */
   path: string
+  /** What a finished run has not done. With some, its success is `DONE_WITH_GAPS`. */
+  warnings: string[]
   /** ISO 8601 */
   startTime: string
 }

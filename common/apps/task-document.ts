@@ -1,73 +1,10 @@
 import type { GlobalParam, RunConfig } from '../run-params'
+import type { StructureType } from './step-codes'
+import type { OptionType } from './step-kinds'
 
-/** What a node of an app's flow does. */
-export const OptionType = {
-  ROOT: 0,
-  OPEN_PAGE: 1,
-  CLICK_ELEMENT: 2,
-  COLLECT_DATA: 3,
-  INPUT_TEXT: 4,
-  CUSTOM_ACTION: 5,
-  CHANGE_OPTION: 6,
-  MOUSE_MOVE: 7,
-  LOOP: 8,
-  IF_CONDITION: 9,
-  CONDITION_BRANCH: 10,
-  /** Only in the throw-away copy with which one field is marked. */
-  SINGLE_PARAM: 11,
-  INTERNAL_BRANCH: 12,
-} as const
-export type OptionType = (typeof OptionType)[keyof typeof OptionType]
-
-/** What a node may hold. */
-export const StructureType = { ROOT: -1, SEQUENCE: 0, LOOP: 1, BRANCH: 2, CONDITION: 3 } as const
-export type StructureType = (typeof StructureType)[keyof typeof StructureType]
-
-/** What a loop runs over. */
-export const LoopType = {
-  SINGLE_ELEMENT: 0,
-  UNFIXED_ELEMENT_LIST: 1,
-  FIXED_ELEMENT_LIST: 2,
-  TEXT_LIST: 3,
-  URL_LIST: 4,
-  JAVASCRIPT_RESULT: 5,
-  COMMAND_RESULT: 6,
-  PYTHON_EVAL: 7,
-} as const
-export type LoopType = (typeof LoopType)[keyof typeof LoopType]
-
-/** What a branch tests before it runs. */
-export const ConditionClass = {
-  NONE: 0,
-  PAGE_CONTAINS_TEXT: 1,
-  PAGE_CONTAINS_ELEMENT: 2,
-  LOOP_ITEM_CONTAINS_TEXT: 3,
-  LOOP_ITEM_CONTAINS_ELEMENT: 4,
-  JAVASCRIPT_RESULT: 5,
-  COMMAND_RESULT: 6,
-  LOOP_ITEM_JAVASCRIPT_RESULT: 7,
-  PYTHON_EVAL: 8,
-} as const
-export type ConditionClass = (typeof ConditionClass)[keyof typeof ConditionClass]
-
-/** What a custom action runs. */
-export const CustomCodeMode = {
-  RUN_JAVASCRIPT: 0,
-  RUN_SYSTEM_COMMAND: 1,
-  LOOP_ITEM_JAVASCRIPT: 2,
-  EXIT_LOOP: 3,
-  SKIP_ITERATION: 4,
-  PYTHON_EXEC: 5,
-  PYTHON_EVAL: 6,
-  PAUSE: 7,
-  REFRESH_PAGE: 8,
-  SEND_EMAIL: 9,
-  CLEAR_FIELDS: 10,
-  NEW_ROW: 11,
-  EXIT_PROGRAM: 12,
-  PYTHON_SNIPPET: 13,
-} as const
-export type CustomCodeMode = (typeof CustomCodeMode)[keyof typeof CustomCodeMode]
+// The codes that a document holds.
+export { ConditionClass, CustomCodeMode, LoopType, StructureType } from './step-codes'
+export { OptionType } from './step-kinds'
 
 /** A node of the flow. The nodes lie in one list and name their children by their slots in it. */
 export interface TaskFlowNode {

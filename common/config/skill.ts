@@ -24,3 +24,6 @@ export interface LoadedSkill {
   source: SkillSource
   updatedAt: string
 }
+
+/** A skill in a list: its instructions may be long, and no list shows them. */
+export type ListedSkill = Omit<LoadedSkill, 'content'>

@@ -24,7 +24,8 @@ export interface FileResourceRef {
 /** What a turn does with its files: answer one bounded question, or work on them. */
 export type FileResourceOperation = 'query' | 'transform'
 
-export type TextEncodingName = 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030'
+export type TextEncodingName =
+  'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030' | 'big5' | 'shift_jis' | 'euc-jp' | 'euc-kr' | 'windows-1252'
 
 export interface DelimitedTextPreview {
   delimiter: string

@@ -2,6 +2,7 @@ import type { PermissionMode } from '../config/permission-modes'
 import type { SecurityAuditEvent } from '../config/permissions'
 import type { MessageAnnotation } from './message-annotation'
 import type { MessageLane } from './message-lane'
+import type { Notice } from './notices'
 import type { AuthRequest, PermissionRequest, UserInputRequest } from './session-requests'
 import type { SessionMessage, TokenUsage, ToolDisplayMeta } from './session-types'
 import type { TypedError } from './typed-error'
@@ -72,8 +73,8 @@ interface SessionEventFields {
     timestamp?: number
   }
   tool_receipt: ToolReceipt & { timestamp: number }
-  status: { message: string; statusType?: 'compacting' }
-  info: { message: string; statusType?: 'compaction_complete'; timestamp?: number; level?: string }
+  status: { message: Notice; statusType?: 'compacting' }
+  info: { message: Notice; statusType?: 'compaction_complete'; timestamp?: number; level?: string }
   error: { error: string; timestamp?: number }
   typed_error: {
     error: Pick<TypedError, 'code' | 'title' | 'message' | 'actions' | 'canRetry' | 'details' | 'originalError'>

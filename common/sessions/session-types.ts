@@ -57,6 +57,13 @@ export interface SessionHeader {
   transferredSessionSummary?: string
   transferredSessionSummaryApplied?: boolean
   triggeredBy?: { automationName?: string; event?: string; timestamp: number }
+  /** Not in the transcript yet: the agent is being asked about files that it didn't deliver. */
+  withheldAnswer?: WithheldAnswer
+}
+
+export interface WithheldAnswer {
+  text: string
+  turnId?: string
 }
 
 export interface PendingPlanExecution {

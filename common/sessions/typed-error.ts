@@ -1,53 +1,60 @@
-/** The class of a failure, as the user and the pages tell them apart. */
-export type ErrorCode =
-  | 'data_policy_error'
-  | 'model_no_tool_support'
-  | 'invalid_model'
-  | 'proxy_error'
-  | 'billing_error'
-  | 'token_expired'
-  | 'expired_oauth_token'
-  | 'invalid_api_key'
-  | 'invalid_credentials'
-  | 'rate_limited'
-  | 'service_error'
-  | 'service_unavailable'
-  | 'network_error'
-  | 'mcp_auth_required'
-  | 'mcp_unreachable'
-  | 'image_too_large'
-  | 'invalid_request'
-  | 'request_too_large'
-  | 'answer_refused'
-  | 'empty_answer'
-  | 'provider_error'
-  | 'unknown_error'
+import { cutText } from '../cut-text'
+import { ERROR_DEFINITIONS, type ErrorAction, type ErrorCode } from './error-definitions'
 
-/** Something the user can do about a failure. */
-export interface ErrorAction {
-  /** One lower-case letter. */
-  key: string
-  label: string
-  command?: '/settings' | '/workspace'
-  action?: 'retry' | 'settings' | 'reauth'
+/** Why there is no answer, as the agent program tells it. */
+export interface ModelFailure {
+  code: ErrorCode
+  /** The HTTP status of the model service's reply. Absent when none came. */
+  status?: number
+  /** The model service's own words, or the system's when no reply came. Keys are struck out. */
+  reason?: string
+  requestId?: string
+  /** Whether the same request can succeed when it is sent again. */
+  canRetry: boolean
 }
 
-export interface ProviderMetadata {
-  name: string
-  statusPageUrl?: string
-  dashboardUrl?: string
-}
-
-/** A failure that was recognised and can be explained to the user. */
+/** A failure as people read it. */
 export interface TypedError {
   code: ErrorCode
   title: string
+  /** The whole text for the user: what happened, what to do, and what the other side said. */
   message: string
+  /** For somebody who looks closer. */
   details?: string[]
   actions: ErrorAction[]
-  /** Whether the same request can succeed when it is sent again. */
   canRetry: boolean
   retryDelayMs?: number
   originalError?: string
-  providerInfo?: ProviderMetadata
+}
+
+const LONGEST_QUOTE = 300
+const HAN = /\p{Script=Han}/u
+
+export const isChinese = (text: string): boolean => HAN.test(text)
+
+/** A failure of this kind, with what else is known of it. */
+export const failureOf = (code: ErrorCode, known: Omit<ModelFailure, 'code' | 'canRetry'> = {}): ModelFailure => ({
+  code,
+  ...known,
+  canRetry: ERROR_DEFINITIONS[code].canRetry,
+})
+
+export function explainFailure({ code, status, reason, requestId, canRetry }: ModelFailure): TypedError {
+  const definition = ERROR_DEFINITIONS[code]
+  const isWordOfService = status !== undefined && code !== 'proxy_error'
+  return {
+    code,
+    ...definition,
+    message: reason ? withReason(definition.message, reason, isWordOfService) : definition.message,
+    details: [...(status ? [`HTTP ${status}`] : []), ...(requestId ? [`Request ID: ${requestId}`] : [])],
+    canRetry,
+    originalError: reason,
+  }
+}
+
+function withReason(message: string, reason: string, isReply: boolean): string {
+  // The local cloud and this program say themselves what to do, in whole sentences.
+  if (isChinese(reason) && reason.endsWith('。')) return reason
+  const quote = cutText(reason, LONGEST_QUOTE)
+  return `${message}\n${isReply ? '模型服务的原话' : '原因'}：${quote === reason ? quote : `${quote}…`}`
 }

@@ -1,3 +1,5 @@
+import type { RunLogRecord } from '../apps/run-log'
+
 /** An app run or a prompt that starts by the clock. All times are ISO-8601 texts. */
 export interface ScheduledTask {
   id: string
@@ -26,6 +28,8 @@ export interface ScheduledTask {
   lastRunRefId: string | null
   nextRunTime: string | null
   lastRunTime: string | null
+  /** How the run of that time stands. Null while it waits, and for a prompt that was answered. */
+  lastRun: Pick<RunLogRecord, 'status' | 'warnings'> | null
   createdAt: string
   updatedAt: string
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { ApplicationSettings } from '../../common/apps/account'
+import { type ApplicationSettings, SETTING_DEFAULTS } from '../../common/apps/account'
 import type { DatabaseRuntime } from '../store/database-runtime'
 import type { AppStorageLayout } from '../store/storage-layout'
 import { parseJson, toJson } from '../store/stored-values'
@@ -15,8 +15,7 @@ export class SettingsRepository {
     layout: Pick<AppStorageLayout, 'workspacesDir' | 'runtimeDir'>,
   ) {
     this.defaults = {
-      exit_show_toast: true,
-      minimize_to_tray: true,
+      ...SETTING_DEFAULTS,
       workspace_root_path: layout.workspacesDir,
       data_dir: join(layout.runtimeDir, 'app-data'),
     }
@@ -32,11 +31,14 @@ export class SettingsRepository {
         )
         .all(...names.map(name => KEY_PREFIX + name)),
     )
-    const stored = rows.map(row => [
-      row.key.slice(KEY_PREFIX.length),
-      parseJson(`app_settings.${row.key}`, row.value_json),
-    ])
-    return { ...this.defaults, ...Object.fromEntries(stored) }
+    const settings = { ...this.defaults }
+    for (const row of rows) {
+      const name = row.key.slice(KEY_PREFIX.length)
+      const value = parseJson(`app_settings.${row.key}`, row.value_json)
+      // Instead of an odd value the default counts.
+      if (typeof value === typeof Reflect.get(settings, name)) Object.assign(settings, { [name]: value })
+    }
+    return settings
   }
 
   /** Writes the given settings that exist and have a value. */

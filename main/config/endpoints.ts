@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { z } from 'zod'
 import type { InstallationSettings } from '../../common/installation-settings'
 import { cloudSettingsFile } from '../../platform/cloud/settings-file'
+import { environmentWithSecrets } from '../../platform/own-secrets'
 import { log } from '../logging/product-log'
 
 // Every outside address of the program. Without settings they lead to the local cloud that `npm start` runs.
@@ -132,7 +133,7 @@ const accountCipherSchema = z.object({ accountKey: z.string().length(32), accoun
  * the program works on, only signing in by password is refused.
  */
 function accountCipher(): Pick<InstallationSettings, 'accountKey' | 'accountIv'> {
-  const { KORVANE_ACCOUNT_KEY: accountKey, KORVANE_ACCOUNT_IV: accountIv } = process.env
+  const { KORVANE_ACCOUNT_KEY: accountKey, KORVANE_ACCOUNT_IV: accountIv } = environmentWithSecrets()
   if (accountKey && accountIv) return { accountKey, accountIv }
   try {
     return accountCipherSchema.parse(JSON.parse(readFileSync(cloudSettingsFile(), 'utf8')))

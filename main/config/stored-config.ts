@@ -1,37 +1,28 @@
 import type { AppSettings, StoredConfig } from '../../common/config/stored-config'
 import { normalizeThinkingLevel, type ThinkingLevel } from '../../common/config/thinking-levels'
-import { isRecord } from '../../common/is-record'
 import { log } from '../logging/product-log'
 import { getAppStateStore } from '../store/app-state-store'
+import { keepWhatFits } from '../store/keep-what-fits'
 import { expandPath } from '../store/paths'
 import { type ConfigDefaults, loadConfigDefaults } from './config-defaults'
+import { AppSettingsSchema } from './schemas/stored-config-schema'
 
 // Nothing is cached: every reader sees the last change, and every change writes the whole configuration.
 
 export function loadStoredConfig(): StoredConfig | undefined {
   const stored = getAppStateStore().loadConfig()
   if (!stored) return undefined
-  const config = withoutDamagedParts(stored)
-  if (!Array.isArray(config.workspaces)) throw new Error('StoredConfig.workspaces is corrupt')
-  const workspaces = config.workspaces.map(workspace => ({ ...workspace, rootPath: expandPath(workspace.rootPath) }))
-  const hasActive = workspaces.some(workspace => workspace.id === config.activeWorkspaceId)
+  if (!Array.isArray(stored.workspaces)) throw new Error('StoredConfig.workspaces is corrupt')
+  // The program couldn't start with an odd value. Whoever needs such a part makes it anew, as on a new machine.
+  const settings = keepWhatFits(AppSettingsSchema, stored, 'StoredConfig')
+  const workspaces = stored.workspaces.map(workspace => ({ ...workspace, rootPath: expandPath(workspace.rootPath) }))
+  const { activeWorkspaceId, activeSessionId } = stored
+  const hasActive = workspaces.some(workspace => workspace.id === activeWorkspaceId)
   return {
-    ...config,
+    ...settings,
     workspaces,
-    activeWorkspaceId: hasActive ? config.activeWorkspaceId : (workspaces[0]?.id ?? null),
-  }
-}
-
-/** The program couldn't start with them. Whoever needs such a part makes it anew, as on a new machine. */
-function withoutDamagedParts({ llmConnections, networkProxy, ...config }: StoredConfig): StoredConfig {
-  const isUsable = (connection: unknown) =>
-    isRecord(connection) &&
-    typeof connection.slug === 'string' &&
-    (connection.models === undefined || Array.isArray(connection.models))
-  return {
-    ...config,
-    ...(Array.isArray(llmConnections) && { llmConnections: llmConnections.filter(isUsable) }),
-    ...(isRecord(networkProxy) && { networkProxy }),
+    activeWorkspaceId: hasActive ? activeWorkspaceId : (workspaces[0]?.id ?? null),
+    activeSessionId,
   }
 }
 

@@ -11,6 +11,7 @@ import { SqliteWorkspaceContentInspectionAdapter } from './inspection/inspection
 import { SqliteArtifactRepository } from './publication/artifact-repository'
 import { SqliteWorkspaceContentPublicationAdapter } from './publication/publication-adapter'
 import { SqliteWorkspaceContentReviewAdapter } from './publication/review-adapter'
+import { UserFiles } from './publication/user-files'
 import { OffscreenWorkspaceContentRenderer } from './rendering/content-renderer'
 import { ClaudeWorkspaceContentVisualEvaluator } from './rendering/visual-evaluator'
 import { RunningWork } from './running-work'
@@ -25,7 +26,10 @@ export interface ContentStorage {
   resourcesRoot: string
 }
 
-/** Puts workspace content together, and finishes what the last process left half done before anybody can ask. */
+/**
+ * Puts workspace content together. Runs that the last process left open have ended before anybody can ask; its
+ * interrupted deliveries, which may be large, are finished by `publication.recoverPending`.
+ */
 export async function createWorkspaceContentInfrastructure({
   database,
   files,
@@ -49,9 +53,9 @@ export async function createWorkspaceContentInfrastructure({
   const commit = new SqliteWorkspaceContentCommitAdapter(database)
   const staging = new FileSystemStagedExecutionStore(storage.workspaceContentExecutionStagingDir, files)
   const artifacts = new SqliteArtifactRepository(database)
-  const publication = new SqliteWorkspaceContentPublicationAdapter(artifacts, files)
+  const userFiles = new UserFiles(database, artifacts, files, storage.artifactsRootDir)
+  const publication = new SqliteWorkspaceContentPublicationAdapter(artifacts, files, userFiles)
   await clearInterruptedWork(database, files, storage)
-  await publication.recoverPending()
 
   const module = new WorkspaceContentModule({
     commit,
@@ -65,5 +69,5 @@ export async function createWorkspaceContentInfrastructure({
     publication,
     review: new SqliteWorkspaceContentReviewAdapter(database),
   })
-  return { module, commit, revisions, staging, artifacts, work }
+  return { module, commit, revisions, staging, artifacts, userFiles, publication, work }
 }

@@ -33,12 +33,19 @@ export const selectOne = <T>(connection: Connection, query: string, parameters: 
   selectAll<T>(connection, query, parameters)[0]
 
 /** The way back. Lists and records are stored as JSON; `schemaVersion` has no column. */
-export function insertRow(connection: Connection, table: string, record: object): void {
-  const members = Object.entries(record).filter(([name, value]) => name !== 'schemaVersion' && value != null)
-  const columns = members.map(([name]) => name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`))
-  const values = members.map(([name, value]) => {
-    if (name.endsWith('At')) return parseIsoTime(name, value)
-    return typeof value === 'object' ? JSON.stringify(value) : value
-  })
-  connection.prepare(`INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`).run(values)
+export function insertRow(connection: Connection, table: string, ...records: object[]): void {
+  // Preparing a statement takes longer than running it.
+  const statements = new Map<string, ReturnType<Connection['prepare']>>()
+  for (const record of records) {
+    const members = Object.entries(record).filter(([name, value]) => name !== 'schemaVersion' && value != null)
+    const columns = members.map(([name]) => name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`))
+    const values = members.map(([name, value]) => {
+      if (name.endsWith('At')) return parseIsoTime(name, value)
+      return typeof value === 'object' ? JSON.stringify(value) : value
+    })
+    const query = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`
+    const statement = statements.get(query) ?? connection.prepare(query)
+    statements.set(query, statement)
+    statement.run(values)
+  }
 }

@@ -8,20 +8,23 @@ import { WorkspaceContentSessionService } from './session/content-session-servic
 
 export type ContentOfTest = Awaited<ReturnType<typeof openContent>>
 
-/** Content over real folders and a database: the partners "w1" and "w2" with the sessions "s1" and "s2". */
+/** Content over real folders and a database: the partners "w1" and "w2" with the sessions "s1", "s3" and "s2". */
 export async function openContent() {
   const { folder, layout: storage, database, files, remove } = createFileAssetFixture()
   const at = (...path: string[]) => join(realpathSync(folder), ...path)
   database.transaction(connection => {
-    for (const number of [1, 2]) {
-      const id = `w${number}`
+    for (const id of ['w1', 'w2']) {
       upsertWorkspace(connection, { id, name: id, slug: id, rootPath: at(id), createdAt: 1 })
-      connection
-        .prepare(
-          "INSERT INTO sessions (id, workspace_id, token_usage_json, created_at, last_used_at) VALUES (?, ?, '{}', 1, 1)",
-        )
-        .run(`s${number}`, id)
     }
+    const addSession = connection.prepare(
+      "INSERT INTO sessions (id, workspace_id, token_usage_json, created_at, last_used_at) VALUES (?, ?, '{}', 1, 1)",
+    )
+    for (const session of [
+      ['s1', 'w1'],
+      ['s2', 'w2'],
+      ['s3', 'w1'],
+    ])
+      addSession.run(session)
   })
 
   const resourcesRoot = await resourcesWithGit()
@@ -29,9 +32,8 @@ export async function openContent() {
   /** As at a start of the program. */
   async function start() {
     const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage, resourcesRoot })
-    const deliveryRoot = storage.artifactsRootDir
-    const service = new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
-    await service.placeInterruptedDeliveries()
+    const service = new WorkspaceContentSessionService({ ...infrastructure, database, files })
+    await service.finishInterruptedDeliveries()
     return { ...infrastructure, service }
   }
   const started = await start()

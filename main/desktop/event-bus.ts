@@ -3,6 +3,7 @@ import { pushes } from '../../common/ipc/channels/pushes'
 import { eventPipe } from '../../common/ipc/channels/system'
 import { desktopShell, type ShellPage } from '../../platform/desktop-shell/main'
 import { handleFamily } from './handle-family'
+import { pushToPage } from './push'
 
 export type EventListener = (eventArgs: unknown) => void
 
@@ -31,7 +32,7 @@ export class ElectronEventBus {
 
   private pushToPages(eventName: string, eventArgs: unknown, sender?: ShellPage): void {
     for (const page of desktopShell().windows.allPages()) {
-      if (page.id !== sender?.id) page.send(pushes.eventPipe.channel, { eventName, eventArgs })
+      if (page.id !== sender?.id) pushToPage(page, pushes.eventPipe, { eventName, eventArgs })
     }
   }
 }

@@ -1,7 +1,9 @@
 import { errorText } from '../../common/error-text'
-import type { Args, Reply, Request, Service } from '../../common/ipc/contract'
+import type { Check } from '../../common/ipc/argument-checks'
+import type { Args, Reply, Request } from '../../common/ipc/contract'
 import { type ChannelHandler, desktopShell, type ShellPage } from '../../platform/desktop-shell/main'
 import { log } from '../logging/product-log'
+import { installOnce } from '../store/install-once'
 import { pageErrorText } from './page-error-text'
 
 export interface RequestContext {
@@ -18,13 +20,17 @@ type AnyRequest = Request<any, any>
 type Family = Readonly<Record<string, AnyRequest & { type?: never }>>
 type OperationFamily = Readonly<Record<string, AnyRequest & { type: string }>>
 
+/** Fails for a conversation that the pages of this account may not reach. Installed before the first window opens. */
+export const sessionGuard = installOnce<(sessionId: string) => void>('Nobody tells whose conversations these are')
+
 /** Registers a handler for every channel of the family; an earlier one of the same name gives way. */
 export function handleFamily<F extends Family>(family: F, handlers: Handlers<F>): void {
   const { channels } = desktopShell()
-  for (const [key, { channel }] of Object.entries(family)) {
+  for (const [key, { channel, sessionOf, checks }] of Object.entries(family)) {
     channels.removeHandler(channel)
     // The compiler has matched each handler to its channel; the wire carries plain lists of arguments.
-    channels.handle(channel, failingInWords(channel, handlers[key] as ChannelHandler))
+    const handler = checks ? forChecked(checks, handlers[key] as ChannelHandler) : (handlers[key] as ChannelHandler)
+    channels.handle(channel, failingInWords(channel, sessionOf ? forOwnSessions(sessionOf, handler) : handler))
   }
 }
 
@@ -45,6 +51,24 @@ export function handleOperations<F extends OperationFamily>(
   }
 }
 
+const forOwnSessions =
+  (sessionOf: (...args: unknown[]) => unknown, handler: ChannelHandler): ChannelHandler =>
+  (context, ...args) => {
+    const sessionId = sessionOf(...args)
+    if (typeof sessionId === 'string') sessionGuard.reach()(sessionId.trim())
+    // The database would take a list with an id in it for the id.
+    else if (sessionId !== undefined && sessionId !== null) throw new TypeError('The id of a conversation is no text')
+    return handler(context, ...args)
+  }
+
+const forChecked =
+  (checks: readonly Check<unknown>[], handler: ChannelHandler): ChannelHandler =>
+  (context, ...args) => {
+    const odd = checks.findIndex((check, place) => !check(args[place]))
+    if (odd >= 0) throw new TypeError(`Argument ${odd + 1} has another type`)
+    return handler(context, ...args)
+  }
+
 /** What the page isn't told goes into the log. */
 const failingInWords =
   (channel: string, handler: ChannelHandler): ChannelHandler =>
@@ -58,13 +82,3 @@ const failingInWords =
       throw new Error(text, { cause: error })
     }
   }
-
-/** Handlers that hand their arguments to the service's method of the same name. */
-export function forward<F extends Family>(family: F, service: Service<F>): Handlers<F> {
-  const methods = service as Readonly<Record<string, (...args: unknown[]) => unknown>>
-  const handlers = Object.keys(family).map(key => [
-    key,
-    (_context: RequestContext, ...args: unknown[]) => Reflect.apply(methods[key] as ChannelHandler, service, args),
-  ])
-  return Object.fromEntries(handlers) as Handlers<F>
-}

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
-import { extname, join, parse } from 'node:path'
+import { join, parse } from 'node:path'
+import { typeAmong } from '../../common/file-kinds'
 import type { ShellImage, Size } from '../../platform/desktop-shell/main'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { IMAGE_LIMITS } from '../config/files/image-limits'
@@ -31,15 +32,7 @@ export type IconResizer = (bytes: Uint8Array, size: number) => Promise<Uint8Arra
 const ICON_TARGET_SIZE = 32
 const MAX_INLINE_ICON_BYTES = 50 * 1024
 
-const ICON_TYPES: Record<string, string> = {
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.ico': 'image/x-icon',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-}
+const iconType = typeAmong('svg png jpg jpeg ico webp gif', '')
 
 export const nativeImageProcessor: ImageProcessor = {
   async getMetadata(bytes) {
@@ -98,7 +91,7 @@ export async function encodeIconToDataUrlAsync(
 ): Promise<string | undefined> {
   if (!iconPath) return undefined
   if (iconPath.startsWith('data:')) return iconPath
-  const type = ICON_TYPES[extname(iconPath).toLowerCase()]
+  const type = iconType(iconPath)
   // An emoji has no extension either.
   if (!type) return undefined
   try {

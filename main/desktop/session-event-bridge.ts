@@ -1,3 +1,4 @@
+import { push } from '../../common/ipc/contract'
 import type { PushTarget } from '../../common/sessions/session-events'
 import { log } from '../logging/product-log'
 import { pushToWindows } from './push'
@@ -11,7 +12,7 @@ const observers = new Set<{ notify: SessionEventSink }>()
 export function createSessionEventBridge(): SessionEventSink {
   return (channel, target, ...args) => {
     // Each page compares the target with its own workspace.
-    pushToWindows(channel, target, ...args)
+    pushToWindows(push<unknown[]>(channel), target, ...args)
     for (const { notify } of [...observers]) {
       try {
         notify(channel, target, ...args)

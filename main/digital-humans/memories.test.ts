@@ -29,6 +29,9 @@ it('finds memories by what they say and where they come from, newest first', () 
   expect(found({ minConfidence: 0.6 })).toHaveLength(2)
   expect([0, -1, 2.9, Number.NaN].map(limit => found({ limit }).length)).toEqual([0, 0, 2, 3])
   expect(roles.query('dh-s1').map(({ owner }) => owner.roleInstanceId)).toEqual(['role-s1', undefined, undefined])
+  write('用户喜欢喝龙井茶')
+  write('用户住在杭州')
+  expect(found({ textIncludes: '他喜欢喝什么茶？' })[0]).toBe('用户喜欢喝龙井茶')
 })
 
 it.each([

@@ -1,5 +1,5 @@
 import type { MemoryRetention, MemorySensitivity, RuntimeMemorySource } from '../../common/digital-humans/memory'
-import { uniqueStrings } from '../../common/unique-strings'
+import { questionPieces } from '../../common/question-pieces'
 import type { DatabaseRuntime } from '../store/database-runtime'
 import { insertOutbox } from '../store/domain-events'
 import { requireText, textOrNull } from '../store/stored-values'
@@ -29,7 +29,7 @@ export interface RuntimeMemoryFilter {
   sourceSessionId?: string
   sourceTaskId?: string
   minConfidence?: number
-  /** Words to look for in the content. One is enough; small and capital ASCII letters are alike. */
+  /** What to look for: key words or a question. One piece of it is enough; small and capital ASCII letters are alike. */
   textIncludes?: string
   /** At most 200, which is also the default. */
   limit?: number
@@ -56,7 +56,7 @@ interface MemoryRow {
 }
 
 const MAX_RESULTS = 200
-const MAX_WORDS = 50
+const MAX_PIECES = 50
 const DEFAULT_CONFIDENCE = 0.8
 
 /** Memories are only ever added. They go with their owner. */
@@ -89,7 +89,7 @@ export class SqliteMemoryStore {
     })
   }
 
-  /** Those with the most of the wanted words first, and of these the newest. */
+  /** Those with the most pieces of the question first, and of these the newest. */
   query(owner: RuntimeMemoryOwner, filter: RuntimeMemoryFilter = {}): RuntimeMemoryRecord[] {
     const { kind, sourceSessionId, sourceTaskId, minConfidence, textIncludes = '', limit = MAX_RESULTS } = filter
     const conditions: [string, unknown][] = [
@@ -102,19 +102,18 @@ export class SqliteMemoryStore {
     if (sourceSessionId) conditions.push(['source_session_id = ?', sourceSessionId])
     if (sourceTaskId) conditions.push(['source_task_id = ?', sourceTaskId])
     if (minConfidence !== undefined) conditions.push(['confidence >= ?', toConfidence(minConfidence)])
-    // Agents look for several words at once, and no memory says them in that order.
-    const words = uniqueStrings(textIncludes.split(/\s+/)).slice(0, MAX_WORDS)
-    const wordsFound = words.map(() => '(instr(lower(content), lower(?)) > 0)').join(' + ') || '1'
+    const pieces = textIncludes.trim() ? questionPieces(textIncludes).slice(0, MAX_PIECES) : []
+    const piecesFound = pieces.map(() => '(instr(lower(content), ?) > 0)').join(' + ') || '1'
     const maxResults = Number.isFinite(limit) ? Math.min(Math.max(Math.trunc(limit), 0), MAX_RESULTS) : MAX_RESULTS
     return this.database
       .read(connection =>
         connection
           .prepare<unknown[], MemoryRow>(
-            `SELECT *, ${wordsFound} AS words_found FROM memories
-             WHERE ${conditions.map(([condition]) => condition).join(' AND ')} AND words_found > 0
-             ORDER BY words_found DESC, created_at DESC, id DESC LIMIT ?`,
+            `SELECT *, ${piecesFound} AS pieces_found FROM memories
+             WHERE ${conditions.map(([condition]) => condition).join(' AND ')} AND pieces_found > 0
+             ORDER BY pieces_found DESC, created_at DESC, id DESC LIMIT ?`,
           )
-          .all(...words, ...conditions.map(([, value]) => value), maxResults),
+          .all(...pieces.map(({ text }) => text), ...conditions.map(([, value]) => value), maxResults),
       )
       .map(toRecord)
   }

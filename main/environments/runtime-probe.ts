@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
-import { basename, isAbsolute } from 'node:path'
+import { basename, isAbsolute, parse } from 'node:path'
 import { z } from 'zod'
+import { commandEnvironment } from '../../platform/child-environment'
 import { executeScriptProcess } from './script-process'
 import type { ScriptLanguage, ScriptRuntime } from './script-runtimes'
 
@@ -14,7 +15,6 @@ const NODE_MODULE = /^[A-Za-z_][\w./-]*$/
 export interface RuntimeProbeInput {
   language: ScriptLanguage
   runtime: ScriptRuntime
-  cwd: string
   env: NodeJS.ProcessEnv
   requiredModules?: readonly string[]
   timeoutMs?: number
@@ -52,8 +52,9 @@ async function launch(input: RuntimeProbeInput, modules: readonly string[]): Pro
   const run = await executeScriptProcess({
     command: input.runtime.command,
     args: buildRuntimeProbeArgs(input.language, input.runtime, modules),
-    cwd: input.cwd,
-    env: input.env,
+    // No sandbox confines this, and interpreters load modules from their working folder and their caches.
+    cwd: parse(process.execPath).root,
+    env: commandEnvironment(input.env),
     timeoutMs: input.timeoutMs ?? DEFAULT_PROBE_TIMEOUT_MS,
     maxCaptureChars: MAX_PROBE_OUTPUT_CHARS,
   }).catch(() => undefined)

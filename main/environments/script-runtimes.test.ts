@@ -91,7 +91,7 @@ describe('the launch probe', () => {
   ])('names the modules that %s lacks', async (language, command, present, missing) => {
     const runtime = { command, argsPrefix: [], source: 'env' as const }
     const probe = (...requiredModules: string[]) =>
-      probeScriptRuntime({ language, runtime, cwd: folder, env, requiredModules, timeoutMs: 20_000 })
+      probeScriptRuntime({ language, runtime, env, requiredModules, timeoutMs: 20_000 })
     expect(await probe(present)).toMatchObject({ status: 'ready' })
     expect(await probe(missing, present, missing)).toMatchObject({
       status: 'unavailable',
@@ -104,8 +104,7 @@ describe('the launch probe', () => {
     const command = program('python3', '#!/bin/sh\nexit 7\n')
     const runtime = { command, argsPrefix: [], source: 'env' as const }
     let minutes = 0
-    const probe = () =>
-      probeScriptRuntime({ language: 'python3', runtime, cwd: folder, env, now: () => minutes * 60_000 })
+    const probe = () => probeScriptRuntime({ language: 'python3', runtime, env, now: () => minutes * 60_000 })
     const failed = { status: 'unavailable', error: 'Runtime launch probe exited with code 7.' }
     expect(await probe()).toMatchObject({ ...failed, cacheHit: false })
     minutes = 4

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import { BLOCKED_ENV_VARS } from '../../common/blocked-env-vars'
+import { commandEnvironment } from '../../platform/child-environment'
 import {
   firstSet,
   inferPackagedMode,
@@ -95,13 +95,12 @@ function validatePackagedEnvRuntime(command: string, label: string): string {
   return path
 }
 
-/** The environment of a script: without credentials, with temporary and cache folders below its data folder. */
+/** The environment of a script, with temporary and cache folders below its data folder. */
 export function createScriptRuntimeEnv(
   options: { language: ScriptLanguage; dataDir: string },
   baseEnv: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
-  const env = { ...baseEnv }
-  for (const name of BLOCKED_ENV_VARS) delete env[name]
+  const env: NodeJS.ProcessEnv = commandEnvironment(baseEnv)
   const folder = (name: string) => {
     const path = join(resolve(options.dataDir), name)
     mkdirSync(path, { recursive: true })

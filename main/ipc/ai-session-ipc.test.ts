@@ -4,14 +4,14 @@ import { pushes } from '../../common/ipc/channels/pushes'
 import type { SessionEvent } from '../../common/sessions/session-events'
 import { createInMemoryShell, type InMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
+import { sessionGuard } from '../desktop/handle-family'
 import { createSessionEventBridge } from '../desktop/session-event-bridge'
-import { createAiSessionService } from '../partners/facade/create-ai-session-service'
-import { SessionEventPublisher } from '../sessions/events/session-event-publisher'
-import { SessionManager } from '../sessions/session-manager'
+import { createAiSessionService } from '../partners/facade/ai-session-service'
 import { openTurns, type TurnsOfTest } from '../sessions/testing/open-turns'
 import { answer, hold, ScriptedBackend } from '../sessions/testing/scripted-backend'
 import { FileAssetService } from '../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../store/storage-layout'
+import { AccountSessions } from './account-sessions'
 import { registerAiDialogIpc, registerAiSessionIpc } from './ai-session-ipc'
 import { pageApi } from './testing'
 
@@ -33,18 +33,18 @@ beforeEach(() => {
   const { folder, database, services } = turns
   shell = createInMemoryShell({ userData: folder })
   installDesktopShell(shell)
-  const publisher = new SessionEventPublisher()
-  publisher.setEventSink(createSessionEventBridge())
-  Object.assign(services, { publisher })
+  services.publisher.setEventSink(createSessionEventBridge())
   const layout = new AppStorageLayout({ userData: folder, home: folder, logs: folder })
+  const own = new AccountSessions(wkpCode => wkpCode === 'mine')
+  sessionGuard.install(id => own.check(id))
   registerAiSessionIpc(
     createAiSessionService({
-      sessions: new SessionManager(services),
+      sessions: services,
       files: new FileAssetService(database, layout),
       cloud: { ask: () => Promise.reject(new Error('offline')) },
       appRuns: { cancelBindingsForSession: async () => {} },
     }),
-    wkpCode => wkpCode === 'mine',
+    own,
   )
   registerAiDialogIpc()
 })

@@ -1,29 +1,27 @@
 import { ai, aiDialogs } from '../../common/ipc/channels/ai'
 import { desktopShell } from '../../platform/desktop-shell/main'
-import { forward, type Handlers, handleFamily } from '../desktop/handle-family'
+import { handleFamily } from '../desktop/handle-family'
 import { traceOperation } from '../logging/operation-trace'
 import type { AiSessionService } from '../partners/facade/ai-session-service'
-import { limitToAccount } from './account-sessions'
+import type { AccountSessions } from './account-sessions'
 
-export function registerAiSessionIpc(service: AiSessionService, hasPartner: (wkpCode: string) => boolean): void {
-  const {
-    sendMessage,
-    respondToUserInput,
-    setActiveSession,
-    createWorkspaceAtPath,
-    getConnectionsWithDefault,
-    ensureManagedLlmConnection,
-    getSources,
-    createSource,
-    updateSource,
-    deleteSource,
-    authorizeSource,
-    saveSourceCredential,
-    ...plain
-  } = ai
-  const handlers: Handlers<typeof ai> = {
-    ...forward(plain, service),
-    sendMessage(_context, sessionId, message, storedAttachments, options) {
+export function registerAiSessionIpc(service: AiSessionService, own: AccountSessions): void {
+  const { sessions, tasks, workspaces, sources, settings, image, connections, provisionedLlm } = service
+  const { registry, conversations, creation, edits, unread, permissions, userInput, preferences } = sessions
+  handleFamily(ai, {
+    getWorkspaces: () => registry.getWorkspaces(),
+    getSessions: (_, workspaceId) => own.ownOf(registry.getSessions(workspaceId)),
+    getSessionsPage(_, workspaceId, options) {
+      const page = registry.getSessionsPage(workspaceId, options)
+      return { ...page, items: own.ownOf(page.items) }
+    },
+    getSession: (_, sessionId) => conversations.getSession(sessionId),
+    getStoredSession: (_, sessionId) => tasks.getStoredSession(sessionId),
+    createSession: (_, workspaceId, options) => creation.createSession(workspaceId, options),
+    createLocalProductTaskSession: (_, input) => tasks.createLocalProductTaskSession(input),
+    followUpLocalProductTask: (_, input) => tasks.followUpLocalProductTask(input),
+    deleteSession: (_, sessionId) => tasks.deleteSession(sessionId),
+    sendMessage(_, sessionId, message, storedAttachments, options) {
       traceOperation('file', 'ipc.aiSendMessage.invoke', {
         sessionId,
         messageChars: message.length,
@@ -32,22 +30,44 @@ export function registerAiSessionIpc(service: AiSessionService, hasPartner: (wkp
         localKnowledgeFirst: options?.localKnowledgeFirst,
         internal: options?.internal,
       })
-      return service.sendMessage(sessionId, message, storedAttachments, options)
+      return sessions.turnRunner.sendMessage(sessionId, message, storedAttachments, options)
     },
-    respondToUserInput: (_context, sessionId, requestId, response) =>
-      service.respondToUserInput(sessionId, requestId, { ...response, requestId }),
-    setActiveSession: (_context, sessionId, workspaceId) => service.setActiveViewingSession(sessionId, workspaceId),
-    createWorkspaceAtPath: (_context, name, rootPath) => service.createWorkspaceAtPath(name, rootPath),
-    getConnectionsWithDefault: () => service.getLlmConnectionsWithDefault(),
-    ensureManagedLlmConnection: (_context, source) => service.ensureServerManagedLlmConnection(source),
-    getSources: (_context, workspaceId) => service.getWorkspaceSources(workspaceId),
-    createSource: (_context, ...input) => service.createWorkspaceSource(...input),
-    updateSource: (_context, ...input) => service.updateWorkspaceSource(...input),
-    deleteSource: (_context, ...input) => service.deleteWorkspaceSource(...input),
-    authorizeSource: (_context, ...input) => service.authorizeWorkspaceSource(...input),
-    saveSourceCredential: (_context, ...input) => service.saveWorkspaceSourceCredential(...input),
-  }
-  handleFamily(ai, limitToAccount(handlers, hasPartner))
+    cancelProcessing: (_, sessionId) => tasks.cancelProcessing(sessionId),
+    getPendingPermissions: (_, sessionId) => permissions.getPendingPermissions(sessionId),
+    respondToPermission: (_, sessionId, requestId, allowed, alwaysAllow) =>
+      permissions.respondToPermission(sessionId, requestId, allowed, alwaysAllow),
+    getPendingUserInputRequest: (_, sessionId) => userInput.getPendingUserInputRequest(sessionId),
+    respondToUserInput: (_, sessionId, requestId, response) =>
+      userInput.respondToUserInput(sessionId, requestId, { ...response, requestId }),
+    renameSession: (_, sessionId, name) => edits.renameSession(sessionId, name),
+    archiveSession: (_, sessionId) => edits.archiveSession(sessionId),
+    setActiveSession: (_, sessionId, workspaceId) => unread.setActiveViewingSession(sessionId, workspaceId),
+    getUnreadSummary: () => unread.getUnreadSummary(),
+    setThinkingLevel: (_, sessionId, level) => preferences.setSessionThinkingLevel(sessionId, level),
+    setSessionPermissionMode: (_, sessionId, mode) => preferences.setSessionPermissionMode(sessionId, mode),
+    setSessionModel: (_, sessionId, model) => tasks.setSessionModel(sessionId, model),
+
+    createWorkspaceAtPath: (_, name, rootPath) => workspaces.createWorkspaceAtPath(name, rootPath),
+    getLlmConnections: () => connections.getLlmConnections(),
+    getConnectionsWithDefault: () => connections.getLlmConnectionsWithDefault(),
+    ensureManagedLlmConnection: (_, source) => provisionedLlm.ensureServerManagedLlmConnection(source),
+
+    listSources: () => sources.listSources(),
+    getSources: (_, workspaceId) => sources.getWorkspaceSources(workspaceId),
+    createSource: (_, workspaceId, input) => sources.createWorkspaceSource(workspaceId, input),
+    updateSource: (_, workspaceId, slug, patch) => sources.updateWorkspaceSource(workspaceId, slug, patch),
+    deleteSource: (_, workspaceId, slug) => sources.deleteWorkspaceSource(workspaceId, slug),
+    authorizeSource: (_, workspaceId, slug) => sources.authorizeWorkspaceSource(workspaceId, slug),
+    saveSourceCredential: (_, ...input) => sources.saveWorkspaceSourceCredential(...input),
+
+    getWorkspaceSettings: (_, workspaceId) => settings.getWorkspaceSettings(workspaceId),
+    updateWorkspaceSetting: (_, workspaceId, key, value) => settings.updateWorkspaceSetting(workspaceId, key, value),
+    removeWorkspacePermissionRule: (_, workspaceId, ruleId) =>
+      settings.removeWorkspacePermissionRule(workspaceId, ruleId),
+    readWorkspaceImage: (_, workspaceId, path) => image.readWorkspaceImage(workspaceId, path),
+    writeWorkspaceImage: (_, ...picture) => image.writeWorkspaceImage(...picture),
+    listSkills: () => settings.listSkills(),
+  })
 }
 
 /** These need no service, so they are there from the start. */

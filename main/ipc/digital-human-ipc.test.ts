@@ -3,6 +3,7 @@ import { digitalHumanRuntime } from '../../common/ipc/channels/digital-human'
 import { pushes } from '../../common/ipc/channels/pushes'
 import { createInMemoryShell, type InMemoryShell } from '../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../platform/desktop-shell/main'
+import { sessionGuard } from '../desktop/handle-family'
 import { createRuntimeFixture } from '../digital-humans/runtime/testing'
 import { registerDigitalHumanRuntimeIpc } from './digital-human-ipc'
 import { pageApi } from './testing'
@@ -13,6 +14,7 @@ beforeEach(() => {
   runtime = createRuntimeFixture()
   shell = createInMemoryShell({ userData: runtime.folder })
   installDesktopShell(shell)
+  sessionGuard.install(() => {})
   registerDigitalHumanRuntimeIpc(runtime.service)
 })
 afterEach(() => runtime.remove())

@@ -64,6 +64,6 @@ function lengthOf({ userMessage }: { userMessage: string }): number {
 }
 
 function announced<T>(action: RuntimeSessionChange['action'], { sessionId }: RuntimeSessionInput, result: T): T {
-  pushToWindows(pushes.digitalHumanRuntimeChanged.channel, { sessionId, action })
+  pushToWindows(pushes.digitalHumanRuntimeChanged, { sessionId, action })
   return result
 }

@@ -1,11 +1,13 @@
 import { mainWindow as channels } from '../../common/ipc/channels/system'
 import { handleFamily } from '../desktop/handle-family'
+import { restartProgram } from '../desktop/restart'
 import type { MainWindow } from '../desktop/windows/main-window'
 
 export function registerMainIpc(mainWindow: MainWindow): void {
   handleFamily(channels, {
     performOperation: (_context, { type }) => mainWindow.performOperation(type),
     hasTray: () => mainWindow.hasTray(),
+    restart: () => restartProgram(),
   })
 }
 

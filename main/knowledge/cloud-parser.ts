@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { errorText } from '../../common/error-text'
+import { inMegabytes } from '../../common/limits'
 import type { CloudParsingSettings } from '../../common/partners/profile'
 import { mineruHosts } from '../config/endpoints'
 import { log } from '../logging/product-log'
@@ -112,5 +113,5 @@ async function assertUploadAllowed(api: ParsingApi, path: string, mediaType: Kno
   const stats = await stat(path)
   if (!stats.isFile()) throw new Error('只能上传文件到云解析服务')
   if (stats.size === 0) throw new Error('空文件不能上传到云解析服务')
-  if (stats.size > api.maxBytes) throw new Error(api.tooLarge)
+  if (stats.size > api.maxBytes) throw new Error(`${api.label}单个文件不能超过 ${inMegabytes(api.maxBytes)}`)
 }

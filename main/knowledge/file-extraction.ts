@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { extname, join, resolve } from 'node:path'
 import { errorText } from '../../common/error-text'
-import { DOCUMENT_EXTENSIONS } from '../../platform/document-worker'
+import { DOCUMENT_EXTENSIONS, obstacleOf } from '../../platform/document-worker'
 import { streamDigestOfFile } from '../store/file-assets/durable-files'
 import { isRealPathWithinDirectory } from '../store/path-containment'
 import { stableHash } from './base/identifiers'
@@ -13,6 +13,9 @@ import { callKnowledgeThread } from './knowledge-base'
 import { detectMediaType, type KnowledgeMediaType, supportsCloudExtractionFallback } from './media-type'
 
 const NO_TEXT = '未提取到可用于问答的正文，已作为资料引用登记。'
+const ONLY_PICTURES = '未发现可提取文本，文档里可能只有图片；已作为资料引用登记。'
+const EMPTY = '文件是空的，没有可读取的内容。'
+const LOCKED = '文件设有密码，无法读取正文；请去掉密码后重新导入。'
 const SCANNED_PDF = '未发现可提取文本，可能是扫描版 PDF；已作为资料引用登记。'
 const NO_CLOUD_TEXT = '云解析未返回可用于问答的正文，已作为资料引用登记。'
 const WORKBOOK_FAILED = 'Excel 本地解析子进程未成功完成，已作为资料引用登记。'
@@ -32,6 +35,8 @@ export interface KnowledgeExtractionOptions {
   cloudParser?: KnowledgeCloudParser
   /** Asks the parser before the local reader, not after it. */
   preferCloudParser?: boolean
+  /** Reads the file itself, whatever is known of its content. */
+  isAnew?: boolean
   /** Ends a running reader, and makes the extraction fail. */
   signal?: AbortSignal
 }
@@ -76,8 +81,11 @@ export const knowledgeExtractionService = {
     const { extractor, failure } = READABLE[mediaType]
     const reading = new Reading(source, mediaType, options, warnings)
     try {
-      const cached = await callKnowledgeThread('readCachedExtraction', source, reading.isDocument)
+      const cached = options.isAnew
+        ? undefined
+        : await callKnowledgeThread('readCachedExtraction', source, reading.isDocument)
       const text = cached ?? (await reading.read())
+      if (!text && reading.failure) return { ...withoutText, status: 'failed', extractor, reason: reading.failure }
       if (!text) return { ...reference, reason: reading.reason }
       return {
         status: text.isFromCloud ? 'cloud_extracted' : 'extracted',
@@ -101,6 +109,8 @@ export const knowledgeExtractionService = {
 /** The attempts to get at the text of one file, and why they came to nothing. */
 class Reading {
   readonly isDocument: boolean
+  /** Of a document that can't be read as it is, whoever tries. */
+  failure: string | undefined
   private readonly reasons: { local?: string; cloud?: string } = {}
 
   constructor(
@@ -113,10 +123,13 @@ class Reading {
   }
 
   get reason(): string {
-    return this.reasons.local ?? this.reasons.cloud ?? (this.mediaType === 'pdf' ? SCANNED_PDF : NO_TEXT)
+    const withoutText = { pdf: SCANNED_PDF, office: ONLY_PICTURES }[this.mediaType as string] ?? NO_TEXT
+    return this.reasons.local ?? this.reasons.cloud ?? withoutText
   }
 
   async read(): Promise<ExtractedText | undefined> {
+    // A page is taken apart like a document: in a process that can be ended.
+    if (this.mediaType === 'html') return this.readDocument()
     if (!this.isDocument) return this.accept('local', await callKnowledgeThread('storeTextFile', this.source))
     return this.options.preferCloudParser
       ? ((await this.askCloud()) ?? this.readDocument())
@@ -126,19 +139,23 @@ class Reading {
   private async readDocument(): Promise<ExtractedText | undefined> {
     const { path } = this.source
     const { signal, cloudParser } = this.options
+    const hasReader = this.mediaType === 'html' || DOCUMENT_EXTENSIONS.includes(extname(path).toLowerCase())
     let text = ''
     try {
-      const hasReader = DOCUMENT_EXTENSIONS.includes(extname(path).toLowerCase())
       if (hasReader) text = await extractDocumentInChildProcess(path, { signal })
     } catch (error) {
       signal?.throwIfAborted()
       const cause = errorText(error).trim()
       if (isKnowledgeExtractionTooLargeError(error)) return this.giveUp('local', cause)
-      if (isWorkbook(path)) return this.giveUp('local', WORKBOOK_FAILED + (cause && `原因：${cause}`))
+      const obstacle = obstacleOf({ end: 'unreadable', message: cause })
+      if (obstacle === 'empty' || obstacle === 'locked') this.failure = obstacle === 'empty' ? EMPTY : LOCKED
+      else if (isWorkbook(path)) return this.giveUp('local', WORKBOOK_FAILED + (cause && `原因：${cause}`))
+      else this.failure = READABLE[this.mediaType as keyof typeof READABLE].failure
+      return undefined
     }
     if (text.trim())
       return this.accept('local', await callKnowledgeThread('storeExtractedText', this.source, text, false))
-    if (cloudParser || this.mediaType === 'pdf' || isWorkbook(path)) return undefined
+    if (cloudParser || hasReader) return undefined
     throw new Error('Document converter is not available.')
   }
 

@@ -1,5 +1,6 @@
 import { basename, extname } from 'node:path'
 import { cutText, cutToBytes } from '../../common/cut-text'
+import { endingsOf, fileEnding } from '../../common/file-kinds'
 import type {
   KnowledgeExtraction,
   KnowledgeExtractionStage,
@@ -15,10 +16,9 @@ import { reasonForReference } from './base/source-text'
 import { hasMineruPreciseAccess } from './cloud-parsing-settings'
 import type { KnowledgeExtractionResult } from './file-extraction'
 import { knowledgeImportFailureReasonCode } from './import-failure'
-import { hasExtension, isMineruPreciseRequiredFile } from './media-type'
+import { isMineruPreciseRequiredFile } from './media-type'
 
-const IMPORT_EXTENSIONS =
-  '.conf .csv .css .env .html .htm .ini .json .log .md .markdown .pdf .pptx .text .toml .tsv .txt .docx .xlsx .xml .yaml .yml'
+const IMPORT_ENDINGS = endingsOf(({ reading }) => reading === 'text' || reading === 'reader', 'rtf')
 const MAX_NAME_LENGTH = 160
 /** Leaves room for the number that tells two copies of one name apart. */
 const MAX_NAME_BYTES = 248
@@ -72,7 +72,7 @@ export const pipelineState = (stage: KnowledgeExtractionStage, failure?: string)
 })
 
 export function assertKnowledgeImportFileAllowed(path: string, cloudParsing: CloudParsingSettings): void {
-  if (hasExtension(path, IMPORT_EXTENSIONS)) return
+  if (IMPORT_ENDINGS.includes(fileEnding(path))) return
   if (!isMineruPreciseRequiredFile(path)) {
     throw new Error(
       '当前本地知识库支持 PDF、DOCX、PPTX、XLSX、Markdown、文本、CSV、JSON、HTML 等文件；旧版 DOC、PPT 需要开启 MinerU 云解析后导入。',

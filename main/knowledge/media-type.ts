@@ -1,22 +1,19 @@
 import { extname } from 'node:path'
+import { fileKindOf, isOfficeKind } from '../../common/file-kinds'
 
-const MEDIA_TYPES = [
-  ['html', '.html .htm'],
-  ['text', '.conf .csv .css .env .ini .json .log .md .markdown .rtf .text .toml .tsv .txt .xml .yaml .yml'],
-  ['pdf', '.pdf'],
-  ['spreadsheet', '.xls .xlsx .ods'],
-  ['office', '.doc .docx .ppt .pptx .odt .odp'],
-  ['image', '.avif .bmp .gif .heic .heif .ico .jpeg .jpg .png .svg .tif .tiff .webp'],
-] as const
+export type KnowledgeMediaType = 'html' | 'text' | 'pdf' | 'spreadsheet' | 'office' | 'image' | 'unknown'
 
-export type KnowledgeMediaType = (typeof MEDIA_TYPES)[number][0] | 'unknown'
+export function detectMediaType(path: string): KnowledgeMediaType {
+  const kind = fileKindOf(path)
+  if (kind?.reading === 'text') return kind.type === 'text/html' ? 'html' : 'text'
+  if (kind?.family === 'image' || kind?.family === 'pdf') return kind.family
+  if (!kind || !isOfficeKind(kind)) return 'unknown'
+  return kind.family === 'spreadsheet' ? 'spreadsheet' : 'office'
+}
 
 /** The extensions stand in one text, with blanks between them. */
 export const hasExtension = (path: string, extensions: string): boolean =>
   extensions.split(' ').includes(extname(path).toLowerCase())
-
-export const detectMediaType = (path: string): KnowledgeMediaType =>
-  MEDIA_TYPES.find(([, extensions]) => hasExtension(path, extensions))?.[0] ?? 'unknown'
 
 export const supportsCloudExtractionFallback = (mediaType: KnowledgeMediaType): boolean =>
   mediaType === 'pdf' || mediaType === 'office' || mediaType === 'spreadsheet'

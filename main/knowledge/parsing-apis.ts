@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isRecord } from '../../common/is-record'
+import { MIB } from '../../common/limits'
 import { recordsOf } from './base/manifest'
-import { MAX_TEXT_FILE_BYTES, MIB } from './extraction/extraction-limits'
+import { MAX_TEXT_FILE_BYTES } from './extraction/extraction-limits'
 import { callKnowledgeThread } from './knowledge-base'
 import { type Answer, type ParsingRequests, textOf } from './parsing-requests'
 
@@ -26,7 +27,8 @@ export interface ParsingApi {
   extensions: string
   unsupported: string
   maxBytes: number
-  tooLarge: string
+  /** As messages have it. */
+  label: string
   parse(job: ParsingJob): Promise<string>
 }
 
@@ -36,7 +38,7 @@ export const AGENT_API: ParsingApi = {
   extensions: '.pdf .docx .pptx .xlsx',
   unsupported: 'MinerU 云解析仅支持 PDF、文档和表格文件',
   maxBytes: 10 * MIB,
-  tooLarge: 'MinerU 轻量解析单个文件不能超过 10MB',
+  label: 'MinerU 轻量解析',
 
   async parse(job) {
     const { requests, path } = job
@@ -65,7 +67,7 @@ export const PRECISE_API: ParsingApi = {
   extensions: '.pdf .doc .docx .ppt .pptx .xls .xlsx',
   unsupported: 'MinerU 精准解析仅支持 PDF、文档和表格文件',
   maxBytes: 200 * MIB,
-  tooLarge: 'MinerU 精准解析单个文件不能超过 200MB',
+  label: 'MinerU 精准解析',
 
   async parse(job) {
     const { requests, path } = job

@@ -2,7 +2,7 @@ import { removePublishedAuthoredKnowledge, writePublishedAuthoredKnowledge } fro
 import { ingestKnowledgeSource } from './base/ingest'
 import { lintKnowledgeBase, repairKnowledgeBase } from './base/lint'
 import { answerKnowledgeQuery } from './base/query'
-import { flushSearchIndexes } from './base/search-index'
+import { flushSearchIndexes, renewOutdatedSearchIndex } from './base/search-index'
 import type { ThreadWarning } from './base/thread-warning'
 import { readCachedExtraction, storeExtractedText, storeTextFile } from './extraction/extraction-cache'
 import { extractMineruFullMarkdown } from './extraction/parsing-archive'
@@ -14,6 +14,7 @@ import {
   updateKnowledgeSourcePipelineState,
 } from './import-records'
 import { listKnowledgeIndexRecords } from './index-records'
+import { keepReadKnowledgeSource, listOutdatedKnowledgeSources } from './rereading'
 import { deleteKnowledgeSource, updateKnowledgeSourceMetadata } from './source-changes'
 import { digestKnowledgeFiles } from './source-files'
 
@@ -24,6 +25,7 @@ export const threadOperations = {
   lintKnowledgeBase,
   repairKnowledgeBase,
   flushSearchIndexes,
+  renewOutdatedSearchIndex,
 
   readCachedExtraction,
   storeExtractedText,
@@ -43,6 +45,9 @@ export const threadOperations = {
 
   listKnowledgeIndexRecords,
   digestKnowledgeFiles,
+
+  listOutdatedKnowledgeSources,
+  keepReadKnowledgeSource,
 }
 
 export type ThreadOperations = typeof threadOperations

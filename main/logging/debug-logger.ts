@@ -1,3 +1,4 @@
+import { logTime } from '../../common/log-time'
 import { log } from './product-log'
 
 export interface DebugLogger {
@@ -24,7 +25,7 @@ export function debug(message: string, ...args: unknown[]): void {
 }
 
 export function formatMessage(scope: string, message: string, args: readonly unknown[]): string {
-  const head = `${new Date().toISOString()} ${scope ? `[${scope}] ` : ''}${message}`
+  const head = `${logTime()} ${scope ? `[${scope}] ` : ''}${message}`
   return `${[head, ...args.map(argumentText)].join(' ')}\n`
 }
 

@@ -77,7 +77,7 @@ describe('the debug logger', () => {
     const stderr = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
     createLogger('permissions').info('loaded', 3)
 
-    const line = `${new Date().toISOString()} [permissions] INFO  loaded 3\n`
+    const line = '2025-03-03 23:59:59.900 [permissions] INFO  loaded 3\n'
     expect(stderr.mock.calls.map(([text]) => text)).toEqual(writes ? [line] : [])
     expect(readdirSync(folder).includes('main-2025-03-03.log')).toBe(writes)
     stderr.mockRestore()

@@ -19,8 +19,8 @@ it('leaves one bounded line for each step when asked to, and counts only those t
   traceOperation('file', 'end', { text: 'x'.repeat(501), list: Array(25).fill(1), cycle })
   traceOperation('file', 'close')
   const [second = '', third = ''] = info.mock.calls.map(([line]) => String(line))
-  expect(third).toMatch(/^\[DEBUG-op-trace\] #0003 \S+Z file:close$/)
-  expect(second).toMatch(/^\[DEBUG-op-trace\] #0002 \S+Z file:end \{/)
+  expect(third).toMatch(/^\[DEBUG-op-trace\] #0003 \S+ \S+ file:close$/)
+  expect(second).toMatch(/^\[DEBUG-op-trace\] #0002 \S+ \S+ file:end \{/)
   expect(JSON.parse(second.slice(second.indexOf('{')))).toEqual({
     text: `${'x'.repeat(500)}...[truncated 501 chars]`,
     list: [...Array(20).fill(1), '...[truncated 5 items]'],

@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/is-record'
+import { logTime } from '../../common/log-time'
 import { writeRuntimeObservabilityEvent } from '../../platform/journal/journal'
 import { isDebugEnabled } from './debug-logger'
 
@@ -21,7 +22,7 @@ export function traceOperation(kind: string, action: string, details?: Record<st
   const timestamp = new Date().toISOString()
   if (wanted || isDebugEnabled()) {
     const text = details ? ` ${JSON.stringify(normalizeTraceValue(details))}` : ''
-    console.info(`[DEBUG-op-trace] #${sequence} ${timestamp} ${kind}:${action}${text}`)
+    console.info(`[DEBUG-op-trace] #${sequence} ${logTime()} ${kind}:${action}${text}`)
   }
   const idOf = (key: string) => (typeof details?.[key] === 'string' ? details[key] : undefined)
   writeRuntimeObservabilityEvent(

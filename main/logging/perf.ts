@@ -1,3 +1,4 @@
+import { logTime } from '../../common/log-time'
 import { isDebugEnabled } from './debug-logger'
 
 export type PerfMetadata = Record<string, unknown>
@@ -145,7 +146,7 @@ function addToStatistics(name: string, duration: number): void {
 
 function formatMetric({ name, duration, marks, metadata }: PerfMetric): string {
   const steps = marks.map(mark => `${mark.name}:${mark.elapsed.toFixed(1)}ms`).join(' → ')
-  const line = `${new Date().toISOString()} [PERF] ${name}: ${duration.toFixed(2)}ms`
+  const line = `${logTime()} [PERF] ${name}: ${duration.toFixed(2)}ms`
   return `${line}${steps && ` (${steps})`}${metadata ? ` ${JSON.stringify(metadata)}` : ''}\n`
 }
 

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
+import { logTime } from '../../common/log-time'
 import { desktopShell, PAGE_LOG_CHANNEL } from '../../platform/desktop-shell/main'
 import { writeRuntimeObservabilityEvent } from '../../platform/journal/journal'
 
@@ -33,12 +34,8 @@ export function configureElectronLog(): void {
   })
 }
 
-export function formatDailyLogFileName(prefix: string, date: Date): string {
-  const year = String(date.getFullYear()).padStart(4, '0')
-  const month = String(date.getMonth() + 1).padStart(2, '0')
-  const day = String(date.getDate()).padStart(2, '0')
-  return `${prefix}-${year}-${month}-${day}.log`
-}
+export const formatDailyLogFileName = (prefix: string, date: Date): string =>
+  `${prefix}-${logTime(date).slice(0, 10)}.log`
 
 /** The product log: one file a day for the main process, one for the pages, and a copy in the journal. */
 export const log = {
@@ -65,10 +62,8 @@ function write(level: LogLevel, processType: string, args: readonly unknown[]): 
 }
 
 function formatLine({ time, level, args }: LogLine): string {
-  const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000)
-  const stamp = local.toISOString().replace('T', ' ').replace('Z', '')
   const text = args.map(arg => (typeof arg === 'string' ? arg : inspect(arg, { depth: 6 }))).join(' ')
-  return `[${stamp}] [${level}] ${text}\n`
+  return `[${logTime(time)}] [${level}] ${text}\n`
 }
 
 function copyToJournal({ time, level, processType, args }: LogLine): void {

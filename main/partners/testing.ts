@@ -17,7 +17,7 @@ import { SqliteDigitalHumanRuntimeStore } from '../digital-humans/sqlite-runtime
 import { writeRuntimeInstall } from '../digital-humans/template-install'
 import { createRuntimeHomePaths } from '../environments/runtime-home'
 import { createFileAssetFixture } from '../store/file-assets/testing'
-import { createWorkspaceSessionService } from './profile/create-workspace-session-service'
+import { createWorkspaceSessionService } from './profile/workspace-session-service'
 
 /** Partners "W1" with the apps "A1" and "A2", and "W2" without any, over real stores of their own. */
 export async function openPartners() {

@@ -54,16 +54,16 @@ it.each([
   const { rolePrompt } = await roles.getBuilderSnapshot('W1')
   const path = files.resolve('content', rolePrompt.ref ?? '')
   damage(path)
-  expect(service.getSystemPromptAppend('W1')).toContain(rolePrompt.content)
+  expect(service.policy.getSystemPromptAppend('W1')).toContain(rolePrompt.content)
 
   await roles.saveRolePrompt({ wkpCode: 'W1', content: 'Mine' })
   damage(path)
   const complaint = '数字伙伴的 role.md 已丢失或被改动，请在角色设置中重新保存。'
-  expect(() => service.getSystemPromptAppend('W1')).toThrow(complaint)
+  expect(() => service.policy.getSystemPromptAppend('W1')).toThrow(complaint)
   await expect(roles.exportLocalTemplate({ wkpCode: 'W1', outputPath: join(folder, 'a.zip') })).rejects.toThrow(
     complaint,
   )
   expect((await roles.getBuilderSnapshot('W1')).rolePrompt.content).toBe(shown)
   await roles.saveRolePrompt({ wkpCode: 'W1', content: 'Mine again' })
-  expect(service.getSystemPromptAppend('W1')).toContain('Mine again')
+  expect(service.policy.getSystemPromptAppend('W1')).toContain('Mine again')
 })

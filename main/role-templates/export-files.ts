@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { inMegabytes } from '../../common/limits'
 import { chineseOrder } from '../digital-humans/skill-assets'
 import { type ListedFile, toRelativeFileList } from './folders'
 import { assertSafeRelativePath } from './naming'
@@ -71,5 +72,6 @@ export class ExportFiles {
 }
 
 function assertFits(bytes: number): void {
-  if (bytes > ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES) throw new Error('导出模板过大，超过 256MB 限制')
+  if (bytes > ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES)
+    throw new Error(`导出模板过大，超过 ${inMegabytes(ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES)} 限制`)
 }

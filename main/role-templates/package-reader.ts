@@ -8,6 +8,7 @@ import type {
 } from '../../common/digital-humans/role-template'
 import { errorText } from '../../common/error-text'
 import { isRecord } from '../../common/is-record'
+import { inMegabytes } from '../../common/limits'
 import { safeJsonParse } from '../config/json-text'
 import { chineseOrder, normalizeDigitalHumanSkillSlug } from '../digital-humans/skill-assets'
 import { type ListedFile, listFolder, toRelativeFileList } from './folders'
@@ -147,7 +148,7 @@ export class PackageReader {
   private async readText(path: string): Promise<string | undefined> {
     const stats = await this.find(path)
     if (!stats?.isFile()) return undefined
-    if (stats.size > MAX_TEXT_BYTES) throw new Error(`${path} 过大，超过 16MB 限制`)
+    if (stats.size > MAX_TEXT_BYTES) throw new Error(`${path} 过大，超过 ${inMegabytes(MAX_TEXT_BYTES)} 限制`)
     return readFile(join(this.root, path), 'utf8')
   }
 

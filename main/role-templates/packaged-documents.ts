@@ -1,3 +1,4 @@
+import type { KnowledgeLabelling } from '../../common/knowledge/records'
 import { isAuthoredSource } from '../knowledge/authored-names'
 import type { KnowledgeIngestInput } from '../knowledge/base/ingest'
 import { RELATIVE_PATHS } from '../knowledge/base/layout'
@@ -9,11 +10,13 @@ import type { PackagedDocument } from '../partners/knowledge/authored-documents'
 /**
  * An exported knowledge base holds a document up to four times: as uploaded, as extracted, as raw copy and as summary.
  * Each is to be ingested once, in the place of its record; a written one becomes a document that can be edited.
+ * What was still being read when the package was made is answered apart, to be imported from its original.
  * `targets` says where the package's files go, by their paths in the knowledge base that they come from.
  */
 export function takeOverDocuments(manifest: StoredRecord, targets: ReadonlyMap<string, string>) {
   const documents: KnowledgeIngestInput[] = []
   const written: (Omit<PackagedDocument, 'contentMarkdown'> & { wikiPath: string })[] = []
+  const unread: (KnowledgeLabelling & { path: string })[] = []
   const sources: StoredRecord[] = []
   const pageIds: string[] = []
   /** Files that belong to a record, and those of them that the ingest writes anew. */
@@ -32,6 +35,13 @@ export function takeOverDocuments(manifest: StoredRecord, targets: ReadonlyMap<s
       continue
     }
     const isTakenOver = isSearchable && text && wikiPath.startsWith(`${RELATIVE_PATHS.summaries}/`)
+    const original = [originalSourcePath, sourcePath].find(path => targets.has(path))
+    if (record.extractionStatus === 'processing' && original) {
+      unread.push({ path: original, ...normalizeLabelling(record) })
+      pageIds.push(...(summary.pageIds ?? []))
+      for (const path of [original, extractedPath, rawPath, wikiPath]) rewritten.add(path)
+      continue
+    }
     // The files of a reference have no text to find; those of a page without a summary are ingested like any other.
     if (isTakenOver || !isSearchable) {
       for (const path of [sourcePath, originalSourcePath, extractedPath, rawPath]) named.add(path)
@@ -60,6 +70,7 @@ export function takeOverDocuments(manifest: StoredRecord, targets: ReadonlyMap<s
   return {
     documents,
     written,
+    unread,
     named,
     leftOut: new Set([...rewritten].filter(path => !needed.has(targets.get(path)))),
     manifest: { ...manifest, sources, pages: filterKnowledgeManifestPages(manifest, pageIds) },

@@ -50,7 +50,7 @@ it('keeps skills with similar names apart, and loses no change that is made mean
   await roles.saveAppScope({ wkpCode: 'W1', appIds: ['A2'] })
   const [pdf = '', merge, ...others] = (await imports).map(({ skill }) => skill.slug)
   expect(roles.listEnabledSkillSlugs('W1')).toEqual([pdf, merge, ...others])
-  expect(fixture.service.getRuntimeRoleProfile('W1')?.toolScope?.apps).toEqual(['A2'])
+  expect(fixture.service.policy.getRuntimeRoleProfile('W1')?.toolScope?.apps).toEqual(['A2'])
 
   const { deleted, snapshot } = await roles.deleteSkill({ wkpCode: 'W1', slug: 'PDF合并' })
   expect([deleted, snapshot.assets.enabledSkillSlugs]).toEqual([true, [pdf, ...others]])

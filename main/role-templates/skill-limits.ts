@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import { inMegabytes } from '../../common/limits'
 import { walkFolder } from './folders'
 import { ZIP_MAX_SKILL_ENTRIES, ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES } from './zip-format'
 
@@ -11,6 +12,7 @@ export async function assertSkillWithinLimits(folder: string): Promise<void> {
   for await (const { entry, sourcePath } of walkFolder(folder)) {
     if (++entries > ZIP_MAX_SKILL_ENTRIES) throw refuse(`${ZIP_MAX_SKILL_ENTRIES} 个文件的`)
     if (entry.isFile()) bytes += (await lstat(sourcePath)).size
-    if (bytes > ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES) throw refuse('256MB ')
+    if (bytes > ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES)
+      throw refuse(`${inMegabytes(ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES)} `)
   }
 }

@@ -12,7 +12,10 @@ export interface RoleSurroundings {
   partners: WorkspaceSessionService
   agents: Pick<RunnableAgentService, 'getAgent' | 'createAgent'>
   scheduledTasks: ScheduledTasks
-  knowledge: Pick<KnowledgeLibrary, 'listKnowledgeFiles' | 'refreshKnowledgeIndex' | 'takeOverKnowledgeDocuments'>
+  knowledge: Pick<
+    KnowledgeLibrary,
+    'importKnowledgeFiles' | 'listKnowledgeFiles' | 'refreshKnowledgeIndex' | 'takeOverKnowledgeDocuments'
+  >
   files: FileAssetService
   auditLog: Pick<RuntimeAuditLogService, 'write'>
   /** Reference of the Python that partners work with. */

@@ -15,7 +15,7 @@ import { registerRuntimeTemplateInstance } from './role-install'
 import { toTextList } from './role-profile'
 import { assertSkillWithinLimits } from './skill-limits'
 import type { RoleSurroundings } from './surroundings'
-import { importKnowledgeFiles } from './template-knowledge'
+import { importKnowledge } from './template-knowledge'
 import { type LoadedTemplate, loadTemplate } from './template-loader'
 import { registerSchedules } from './template-schedules'
 import { trace } from './trace'
@@ -64,11 +64,8 @@ export async function instantiateTemplate(
     )
     const skills = await step('importing-skills', () => importSkills(wkpCode, template))
     const agents = await step('importing-agents', () => importAgents(surroundings, wkpCode, contentFolder, template))
-    const { official, compiled } = await step('importing-knowledge', async () => {
-      const imported = await importKnowledgeFiles(contentFolder, template)
-      await knowledge.takeOverKnowledgeDocuments(wkpCode, imported.written)
-      return imported
-    })
+    const { compiled, kept } = await step('importing-knowledge', () => importKnowledge(surroundings, wkpCode, template))
+    const knowledgeFiles = template.knowledgeFiles.map(({ relativePath }) => relativePath)
     // Without this source the role has no tool to search what it came with.
     if (compiled.length > 0) partners.addEnabledSource(wkpCode, DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG)
     await knowledge.refreshKnowledgeIndex(wkpCode)
@@ -86,8 +83,11 @@ export async function instantiateTemplate(
         runtimeEnvironmentRefs: instance.runtimeEnvironmentRefs ?? {},
       },
       steps,
-      imported: { apps, agents, schedules, knowledgeFiles: official, compiledKnowledgeFiles: compiled, skills },
-      warnings: apps.length > 0 ? [APPS_WARNING] : [],
+      imported: { apps, agents, schedules, knowledgeFiles, compiledKnowledgeFiles: compiled, skills },
+      warnings: [
+        ...(apps.length > 0 ? [APPS_WARNING] : []),
+        ...(kept.length > 0 ? [`以下资料无法读取正文，已随角色保存，但查询不到：${kept.join('、')}`] : []),
+      ],
     }
   } finally {
     await loaded.cleanup()

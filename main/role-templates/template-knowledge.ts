@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
+import type { KnowledgeLabelling } from '../../common/knowledge/records'
 import { chineseOrder } from '../digital-humans/skill-assets'
 import { fromPublishedMarkdown } from '../knowledge/authored-markdown'
 import { isIndexOrLog, RELATIVE_PATHS } from '../knowledge/base/layout'
+import { hashKnowledgeImportFile } from '../knowledge/import-steps'
 import { callKnowledgeThread, inKnowledgeLine } from '../knowledge/knowledge-base'
 import { readKnowledgeManifestRecord } from '../knowledge/source-records'
 import type { PackagedDocument } from '../partners/knowledge/authored-documents'
@@ -14,31 +16,54 @@ import { parseNamedJson } from './package-reader'
 import { takeOverDocuments } from './packaged-documents'
 import { templateSlugOf } from './role-install'
 import { toRecord } from './role-profile'
+import type { RoleSurroundings } from './surroundings'
 import type { LoadedTemplate } from './template-loader'
 
 const COMPILED_FOLDERS = ['raw', 'wiki', 'manifests']
 const DOCUMENT_LIST = 'knowledge/manifests/digital-human.json'
 
-/** A template's documents, which are kept but never searched. */
+/** The documents of a template that the knowledge base can't take. They are only kept. */
 export const officialFolder = (contentFolder: string): string => join(contentFolder, 'knowledge/official')
 
 interface ImportedKnowledge {
   /** The paths of what was copied. */
-  official: string[]
   compiled: string[]
+  /** To be imported like the user's own files. */
+  unread: (KnowledgeLabelling & { sourcePath: string })[]
   /** For the partner's library, which also makes them searchable. */
   written: PackagedDocument[]
 }
 
-/** Copies a template's knowledge into the partner's and makes it searchable. */
-export const importKnowledgeFiles = (contentFolder: string, template: LoadedTemplate): Promise<ImportedKnowledge> =>
+/** Brings a template's knowledge into the partner's, and answers the names of documents that can only be kept. */
+export async function importKnowledge(
+  { partners, knowledge }: RoleSurroundings,
+  wkpCode: string,
+  template: LoadedTemplate,
+): Promise<{ compiled: string[]; kept: string[] }> {
+  const contentFolder = partners.getWorkspacePath(wkpCode)
+  const { compiled, written, unread } = await inKnowledgeLine(contentFolder, root =>
+    importCompiledKnowledgeFiles(root, template),
+  )
+  await knowledge.takeOverKnowledgeDocuments(wkpCode, written)
+  const options = { topic: template.manifest.name, background: true }
+  for (const { sourcePath, ...labelling } of unread) {
+    await knowledge.importKnowledgeFiles(wkpCode, [sourcePath], { ...options, ...labelling })
+  }
+  const documents = template.knowledgeFiles
+  const paths = documents.map(({ sourcePath }) => sourcePath)
+  const { failed } = await knowledge.importKnowledgeFiles(wkpCode, paths, options)
+  const kept = documents.filter(document => failed.some(({ sourcePath }) => sourcePath === document.sourcePath))
+  await keepDocuments(contentFolder, kept, template)
+  return { compiled, kept: kept.map(({ relativePath }) => relativePath) }
+}
+
+const keepDocuments = (contentFolder: string, documents: readonly ListedFile[], template: LoadedTemplate) =>
   inKnowledgeLine(contentFolder, async root => {
-    for (const { sourcePath, relativePath } of template.knowledgeFiles) {
+    for (const { sourcePath, relativePath } of documents) {
       await copyWithFolders(sourcePath, join(officialFolder(root), relativePath))
     }
-    const official = template.knowledgeFiles.map(({ relativePath }) => relativePath)
-    await writeKnowledgeManifest(root, official, template)
-    return { official, ...(await importCompiledKnowledgeFiles(root, template)) }
+    const names = documents.map(({ relativePath }) => relativePath)
+    await writeKnowledgeManifest(root, names, template)
   })
 
 async function writeKnowledgeManifest(root: string, documents: string[], { roleProfile }: LoadedTemplate) {
@@ -62,11 +87,8 @@ async function writeKnowledgeManifest(root: string, documents: string[], { roleP
   await writeWithFolders(path, JSON.stringify(manifest, null, 2))
 }
 
-async function importCompiledKnowledgeFiles(
-  root: string,
-  template: LoadedTemplate,
-): Promise<Omit<ImportedKnowledge, 'official'>> {
-  if (template.compiledKnowledgeFiles.length === 0) return { compiled: [], written: [] }
+async function importCompiledKnowledgeFiles(root: string, template: LoadedTemplate): Promise<ImportedKnowledge> {
+  if (template.compiledKnowledgeFiles.length === 0) return { compiled: [], written: [], unread: [] }
   const slug = templateSlugOf(template.templateRef)
   // An exported knowledge base brings its own indexes, which would be listed like documents and outlive them.
   const isExported = template.compiledKnowledgeFiles.some(isKnowledgeManifest)
@@ -78,7 +100,7 @@ async function importCompiledKnowledgeFiles(
     return { ...file, path, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
   })
   const manifestFile = packaged.find(({ path }) => path === RELATIVE_PATHS.manifest)
-  const { documents, written, named, leftOut, manifest } = takeOverDocuments(
+  const { documents, written, unread, named, leftOut, manifest } = takeOverDocuments(
     (manifestFile && (await readPortableManifest(manifestFile))) ?? {},
     new Map(packaged.map(({ path, target }) => [path, target])),
   )
@@ -98,17 +120,22 @@ async function importCompiledKnowledgeFiles(
     documents.push({ sourcePath: target, title: posix.parse(target).name })
   }
   for (const document of documents) {
-    await callKnowledgeThread('ingestKnowledgeSource', root, { ...document, topic: template.manifest.name })
+    // By its hash the same file is known when somebody imports it. A stranger's record is not believed.
+    const original = document.originalSourcePath
+    const originalFileHash = original && (await hashKnowledgeImportFile(join(root, original)))
+    const input = { ...document, originalFileHash, topic: template.manifest.name }
+    await callKnowledgeThread('ingestKnowledgeSource', root, input)
   }
   await callKnowledgeThread('repairKnowledgeBase', root)
-  const pages = new Map(packaged.map(({ path, sourcePath }) => [path, sourcePath]))
+  const sourcePaths = new Map(packaged.map(({ path, sourcePath }) => [path, sourcePath]))
   const readWritten = async ({ wikiPath, ...document }: (typeof written)[number]): Promise<PackagedDocument> => {
-    const page = await readFile(pages.get(wikiPath) ?? '', 'utf8')
+    const page = await readFile(sourcePaths.get(wikiPath) ?? '', 'utf8')
     return { ...document, contentMarkdown: fromPublishedMarkdown(document.title, page) }
   }
   return {
     compiled: files.map(({ target }) => target).sort(chineseOrder.compare),
     written: await Promise.all(written.map(readWritten)),
+    unread: unread.map(({ path, ...labelling }) => ({ sourcePath: sourcePaths.get(path) ?? '', ...labelling })),
   }
 }
 

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
+import { crc32 } from 'node:zlib'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { loadTemplate } from './template-loader'
 import { openRoles, type PackageFiles, type Roles, skillText, smallestPackage, zipOfFiles } from './testing'
@@ -66,6 +67,7 @@ it.each<[string, () => Buffer | Promise<Buffer>]>([
   ['超过 256MB 限制', () => claiming({ a: 'x', b: '' }, { 24: 256 * MIB })],
   ['中央目录损坏', () => claiming({ a: 'x'.repeat(900), b: '' }, { 20: 900, 24: 900, 42: 0 })],
   ['本地文件头损坏 a', () => claiming({ a: '' }, { 42: 9_999 })],
+  ['压缩数据损坏 a', () => claiming({ a: 'price: 900' }, { 16: crc32('price: 100') })],
   [
     '解压后过大',
     async () =>

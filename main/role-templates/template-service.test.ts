@@ -154,7 +154,8 @@ it('exports a partner without its passwords and paths, into a package that anoth
   const result = await roles.exportTempTemplate({ wkpCode: 'W1', manifest: { id: 'My Role', name: '我的 伙伴' } })
   expect(result).toMatchObject({ outputPath: join(result.tempDir, '我的-伙伴@1.0.zip'), manifest: { id: 'my-role' } })
   const archive = readFileSync(result.outputPath)
-  expect(Object.keys(unzipSync(archive))).toContain('resources/docs/手册.md')
+  const manuals = Object.keys(unzipSync(archive)).filter(name => /(docs|uploads)\/手册\.md$/.test(name))
+  expect(manuals).toEqual(['resources/knowledge/raw/uploads/手册.md'])
   for (const secret of ['hunter2', 'sealed:', '/home/ann', folder, '../'])
     expect(archive.includes(secret), secret).toBe(false)
 
@@ -170,6 +171,36 @@ it('exports a partner without its passwords and paths, into a package that anoth
   expect(json(await answerKnowledgeQuery(service.getWorkspacePath('W2'), { question: '蓝莓礼盒' }))).toContain(
     '八十八元',
   )
+})
+
+it('reads the documents of a package, and the originals of those that were being read when it was made', async () => {
+  const { knowledge, write } = fixture
+  const upload = 'knowledge/raw/uploads/价目.txt'
+  const unread = {
+    sourceId: 'src_1',
+    title: '价目',
+    sourcePath: upload,
+    originalSourcePath: upload,
+    rawPath: 'knowledge/raw/general/价目.md',
+    wikiPath: 'knowledge/wiki/summaries/价目.md',
+    extractionStatus: 'processing',
+    labels: ['零售'],
+  }
+  const { warnings } = await hire({
+    ...smallestPackage(),
+    'resources/docs/保修.md': '保修期三十六个月。',
+    'resources/docs/介绍.mp4': 'film',
+    'resources/knowledge/manifests/knowledge.json': json({ sources: [unread], pages: [] }),
+    'resources/knowledge/raw/uploads/价目.txt': '蓝莓礼盒每盒八十八元。',
+  })
+  expect(warnings.join()).toMatch(/查询不到：介绍\.mp4$/)
+  const sourcesOf = async () => (await knowledge.listKnowledgeFiles('W1')).sources
+  await expect.poll(async () => (await sourcesOf()).map(({ queryable }) => queryable)).toEqual([true, true])
+  expect(await sourcesOf()).toEqual(
+    expect.arrayContaining([expect.objectContaining({ title: '价目', labels: ['零售'] })]),
+  )
+  await knowledge.importKnowledgeFiles('W1', [join(write('own', { '价目.txt': '蓝莓礼盒每盒八十八元。' }), '价目.txt')])
+  expect(await sourcesOf()).toHaveLength(2)
 })
 
 it('switches on no schedule that could only fail', async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { inMegabytes } from '../../common/limits'
 import {
   inflateEntry,
   inflateEntryAsync,
@@ -21,7 +22,7 @@ const HEADER_BYTES = 2_560
 /** A file where a folder is needed, the other way round, or a path that this system can't hold. */
 const NAME_FAULTS: readonly unknown[] = ['EEXIST', 'EISDIR', 'ENOTDIR', 'ENAMETOOLONG', 'EILSEQ', 'EINVAL']
 
-const tooLarge = () => new Error('zip 包解压后过大，超过 256MB 限制')
+const tooLarge = () => new Error(`zip 包解压后过大，超过 ${inMegabytes(ZIP_MAX_TEMPLATE_UNCOMPRESSED_BYTES)} 限制`)
 
 /** How much may still be put on the disk. Archives that come together share one. */
 export class UnpackAllowance {

@@ -2,7 +2,6 @@ import { setImageProcessor } from '../desktop/images'
 import { createElectronPlatform } from '../desktop/platform-adapter'
 import { createSessionEventBridge } from '../desktop/session-event-bridge'
 import { log } from '../logging/product-log'
-import { createSessionServices, type SessionServiceClasses } from './create-session-services'
 import { SessionManager } from './session-manager'
 import { setSessionPlatform } from './session-platform'
 
@@ -11,13 +10,12 @@ export class EmbeddedServer {
   private constructor(readonly sessionManager: SessionManager) {}
 
   /** Completes when the stored sessions are known. */
-  static async create(serviceClasses: SessionServiceClasses): Promise<EmbeddedServer> {
+  static async create(sessionManager = new SessionManager()): Promise<EmbeddedServer> {
     const platform = createElectronPlatform()
     setSessionPlatform(platform)
     setImageProcessor(platform.imageProcessor)
-    const sessionManager = new SessionManager(createSessionServices(serviceClasses))
-    sessionManager.setEventSink(createSessionEventBridge())
-    await sessionManager.initialize()
+    sessionManager.publisher.setEventSink(createSessionEventBridge())
+    await sessionManager.startUp.initialize()
     log.info('[EmbeddedServer] SessionManager initialized')
     return new EmbeddedServer(sessionManager)
   }

@@ -14,11 +14,8 @@ import { addSessionEventObserver } from '../desktop/session-event-bridge'
 import { createAppBootstrapContext } from '../shell/wiring/create-context'
 import { applyAppStorageEnvironment, getAppStorageLayout } from '../store/storage-layout'
 import { registerGlobalWorkspaceToolCallbacks } from '../tools/workspace-server/workspace-tool-callbacks'
-import { SessionAgents } from './agents/session-agents'
 import { EmbeddedServer } from './embedded-server'
-import { SESSION_SERVICE_CLASSES } from './service-classes'
-import type { SessionManager } from './session-manager'
-import type { SessionServices } from './session-services'
+import { SessionManager } from './session-manager'
 import { answer, hold, ScriptedBackend, type ScriptStep } from './testing/scripted-backend'
 
 vi.hoisted(() => {
@@ -57,13 +54,8 @@ afterAll(() => {
 async function start(...scripts: ScriptStep[][]): Promise<void> {
   events = []
   const { databaseRuntime } = createAppBootstrapContext()
-  class ScriptedAgents extends SessionAgents {
-    constructor(services: SessionServices) {
-      super(services, () => Object.assign(new ScriptedBackend(scripts), { sdkSessionId: 'sdk-1' }))
-    }
-  }
-  const server = await EmbeddedServer.create({ ...SESSION_SERVICE_CLASSES, agents: ScriptedAgents })
-  manager = server.sessionManager
+  const createBackend = () => Object.assign(new ScriptedBackend(scripts), { sdkSessionId: 'sdk-1' })
+  manager = (await EmbeddedServer.create(new SessionManager(createBackend))).sessionManager
   end = async () => {
     await manager.flushAllSessions()
     manager.cleanup()
@@ -154,7 +146,7 @@ it('keeps a mark on an old message and a new message that come together, also un
   const [, marked] = await messagesOf(id)
   const messageId = marked?.id ?? ''
   const branch = await manager.createSession(workspace.id, { branchFromSessionId: id, branchFromMessageId: messageId })
-  manager.addMessageAnnotation(id, messageId, {
+  manager.annotations.addMessageAnnotation(id, messageId, {
     id: 'mark',
     schemaVersion: 1,
     createdAt: 1,
@@ -178,7 +170,7 @@ it('forgets a session for good that is deleted in the middle of a turn', async (
   const id = await openSession([working.step, ...answer('Late')])
   const running = manager.sendMessage(id, 'Go')
   await working.reached
-  await manager.deleteSession(id)
+  await manager.removal.deleteSession(id)
   working.release()
   await running
   await restart()

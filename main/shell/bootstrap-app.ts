@@ -1,5 +1,6 @@
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { configureElectronLog, log } from '../logging/product-log'
+import { needsNewStart } from '../store/damage'
 import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-layout'
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
 import { startFailureText } from './start-failure'
@@ -67,7 +68,7 @@ async function start(): Promise<void> {
     registerAppLifecycle(context)
   } catch (error) {
     log.error('[bootstrap] 主进程启动失败:', error)
-    showBootstrapFailure(error)
+    startAnewOrTell(error)
     closeOpened?.()
     app.exit(1)
     return
@@ -77,10 +78,16 @@ async function start(): Promise<void> {
     await startServices(context)
   } catch (error) {
     log.error('[bootstrap] 主进程启动失败:', error)
-    showBootstrapFailure(error)
+    startAnewOrTell(error)
     // From here on the ordered quit closes what start-up opened.
     app.quit()
   }
+}
+
+/** A new start begins with the rescue of a database whose damage showed only now. */
+function startAnewOrTell(failure: unknown): void {
+  if (needsNewStart(getAppStorageLayout().databaseFile)) desktopShell().app.relaunch()
+  else showBootstrapFailure(failure)
 }
 
 function showBootstrapFailure(failure: unknown): void {

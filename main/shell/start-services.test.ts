@@ -121,8 +121,8 @@ it('lets a partner answer in its role, and records the run of a file that it mak
 it("follows a partner's rules, and says when its apps have changed", async () => {
   const { workspaceService, workspaceSessionService: partners, aiSessionService: conversations } = context
   await workspaceService.syncWorkspaceCacheWorkspaces([{ wkpCode: 'W1', wkpName: 'Sales', ownerDir: 'sales' }])
-  partners?.writeContextFile('W1', '# House rules')
-  const { id = '' } = (await conversations?.createLocalProductTaskSession({ wkpCode: 'W1' })) ?? {}
+  partners?.profiles.writeContextFile('W1', '# House rules')
+  const { id = '' } = (await conversations?.tasks.createLocalProductTaskSession({ wkpCode: 'W1' })) ?? {}
   reply('Hello.')
   await sessions.sendMessage(id, 'Hello')
   expect(lastRequest()).toContain('House rules')
@@ -149,11 +149,11 @@ it('runs an agent that a conversation has just made, there and with another part
     inputSchema: { type: 'object' },
   }
   const skill = '---\nname: Weekly report\ndescription: One page.\n---\nCount the orders.'
-  const { id } = await conversations.createLocalProductTaskSession({ wkpCode: 'W1' })
+  const { id } = await conversations.tasks.createLocalProductTaskSession({ wkpCode: 'W1' })
   reply({ tools: [{ name: 'mcp__session__runnable_agent_create', input: { manifest, skill } }] }, 'It is saved.')
   await conversations.sendMessage(id, '[skill:persist-agent] Keep this for next week')
   partners.addEnabledAgent('W2', 'weekly-report')
-  const other = await conversations.createLocalProductTaskSession({ wkpCode: 'W2' })
+  const other = await conversations.tasks.createLocalProductTaskSession({ wkpCode: 'W2' })
   for (const sessionId of [id, other.id]) {
     reply('42 orders')
     const run = await agents.runAgentInSession(sessionId, 'weekly-report', { week: 52 })
@@ -204,13 +204,13 @@ it('ends a shell that a turn has left running', async () => {
   const shellId = events.find(event => event.type === 'shell_backgrounded')?.shellId ?? ''
   const shells = new BackgroundShells(getDrellisClaudeConfigDir())
   expect(await shells.find(shellId)).toMatchObject({ isRunning: true })
-  expect(await sessions.killShell(id, shellId)).toEqual({ success: true })
+  expect(await sessions.background.killShell(id, shellId)).toEqual({ success: true })
   expect(await shells.find(shellId)).toMatchObject({ isRunning: false })
 })
 
 it('writes what the sessions still hold when the program quits', async () => {
   const id = await open()
-  await sessions.appendLocalMessage(id, { role: 'user', content: 'Remember this' })
+  await sessions.conversations.appendLocalMessage(id, { role: 'user', content: 'Remember this' })
   shell.app.quit()
   expect(await shell.app.ended).toBe(0)
   await expect(sessions.sendMessage(id, 'Too late')).rejects.toThrow('quitting')

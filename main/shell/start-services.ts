@@ -1,8 +1,10 @@
 import { pushes } from '../../common/ipc/channels/pushes'
+import { removeSessionLeftovers } from '../config/sessions/session-leftovers'
 import { pushToWindows } from '../desktop/push'
-import { limitJournals } from '../logging/journal-limit'
+import { limitLogs } from '../logging/log-limit'
 import { removeAbandonedTemporaryFolders } from '../role-templates/folders'
 import { type ServiceHooks, setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
+import { DAMAGED, needsNewStart, onDamage } from '../store/damage'
 import { onWaitingForRoom } from '../store/full-disk'
 import { keepDatabaseCopy } from '../store/rescue/keep-database-copy'
 import { getAppStorageLayout } from '../store/storage-layout'
@@ -16,7 +18,7 @@ import type { AppBootstrapContext } from './wiring/context'
 import { preparePython } from './wiring/digital-human-runtime'
 import { createFileResourceHooks } from './wiring/file-resources'
 import { createGateway } from './wiring/gateway'
-import { failInterruptedImports } from './wiring/knowledge'
+import { failInterruptedImports, rereadDocuments } from './wiring/knowledge'
 import { connectMaterialsToContent } from './wiring/materials'
 import { ensurePartnerFolders } from './wiring/partner-folders'
 import { createPartnerServices, followAppChanges, refreshAccountModel } from './wiring/partners'
@@ -28,14 +30,15 @@ import { workflowToolCallbacks } from './wiring/workflows'
 import { contentHooks, contentToolCallbacks, startWorkspaceContent } from './wiring/workspace-content'
 import { createWorkspaceToolCallbacks } from './wiring/workspace-tool-callbacks'
 
-/** Making a Python keeps the machine busy for seconds, which the first window needs more. */
-const PYTHON_AFTER_MS = 5_000
+/** Making a Python and copying large files keep the machine busy for seconds, which the first window needs more. */
+const HEAVY_WORK_AFTER_MS = 5_000
 
 /** One line a step, each finished before the next begins. Nobody can ask the program before its services exist. */
 export async function startServices(context: AppBootstrapContext): Promise<void> {
   ensurePartnerFolders(context.workspaceBridgeService)
   context.eventBus.initEventPipe()
-  onWaitingForRoom(() => pushToWindows(pushes.diskFull.channel))
+  onWaitingForRoom(() => pushToWindows(pushes.diskFull))
+  onDamage(() => pushToWindows(pushes.databaseDamaged))
   await context.flowchartWsServer.start()
   await startAppRuns(context)
   const content = await startWorkspaceContent(context)
@@ -65,6 +68,8 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   } satisfies Required<WorkspaceToolCallbacks>)
   context.scheduledTaskService.setAiRuntime(partners)
   context.schedulerAdapter.init()
+  // Some services do without what they can't read. As long as nobody works yet, the rescue comes first.
+  if (needsNewStart(getAppStorageLayout().databaseFile)) throw new Error(DAMAGED)
   registerPresentation({
     ...context,
     ...partners,
@@ -79,9 +84,12 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   // Last, since by now everybody who listens to its events is there.
   context.outboxDispatcher.start()
   keepDatabaseCopy(getAppStorageLayout())
-  limitJournals()
+  limitLogs()
   void refreshAccountModel(partners)
   void failInterruptedImports(partners)
   void removeAbandonedTemporaryFolders()
-  setTimeout(preparePython, PYTHON_AFTER_MS, partners.digitalHumanRuntimeService).unref()
+  setTimeout(content.finishInterruptedDeliveries, HEAVY_WORK_AFTER_MS).unref()
+  setTimeout(removeSessionLeftovers, HEAVY_WORK_AFTER_MS).unref()
+  setTimeout(rereadDocuments, HEAVY_WORK_AFTER_MS, partners).unref()
+  setTimeout(preparePython, HEAVY_WORK_AFTER_MS, partners.digitalHumanRuntimeService).unref()
 }

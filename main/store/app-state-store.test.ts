@@ -120,6 +120,26 @@ describe("a workspace's configuration", () => {
   })
 })
 
+it('reads a trusted folder that is stored as a text, and leaves out by itself what is odd', () => {
+  store.saveConfig({ ...active, workspaces: [notes] })
+  database.transaction(connection =>
+    connection.exec(`
+      INSERT INTO workspaces (id, name, slug, created_at, updated_at) VALUES ('lost', 'Lost', 'lost', 1, 1);
+      INSERT INTO workspace_settings (workspace_id, trusted_directories_json, cyclable_permission_modes_json, updated_at)
+      VALUES ('${notes.id}', '["/srv", 7, {"path": "/data", "access": "read-write"}]', '["ask", null]', 1)
+      ON CONFLICT DO UPDATE SET trusted_directories_json = excluded.trusted_directories_json,
+        cyclable_permission_modes_json = excluded.cyclable_permission_modes_json`),
+  )
+  expect(store.loadConfig()?.workspaces).toEqual([notes])
+  expect(store.loadWorkspaceConfig(notes.rootPath)).toMatchObject({
+    defaults: { cyclablePermissionModes: ['ask'] },
+    trustedDirectories: [
+      { path: '/srv', access: 'read' },
+      { path: '/data', access: 'read-write' },
+    ],
+  })
+})
+
 it('keeps the preferences', () => {
   expect(store.loadPreferences()).toBeUndefined()
   store.savePreferences({ name: 'Ann' })

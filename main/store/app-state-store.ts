@@ -1,7 +1,9 @@
+import { z } from 'zod'
 import type { StoredConfig } from '../../common/config/stored-config'
 import type { Connection, DatabaseRuntime } from './database-runtime'
 import { installOnce } from './install-once'
-import { parseJsonRecord, requireRecord, requireText, textOrNull, toJson } from './stored-values'
+import { keepWhatFits } from './keep-what-fits'
+import { parseJson, requireRecord, requireText, textOrNull, toJson } from './stored-values'
 import { findLiveWorkspace } from './workspace-lookup'
 import { listWorkspaces, removeOtherLocalWorkspaces, upsertWorkspace } from './workspace-rows'
 import { loadWorkspaceSettings, saveWorkspaceSettings, type WorkspaceSettings } from './workspace-settings-rows'
@@ -105,7 +107,8 @@ export class SqliteAppStateStore {
 
 function loadJsonValue(connection: Connection, table: KeyValueTable, key: string): Record<string, unknown> | undefined {
   const text = connection.prepare<[string], string>(`SELECT value_json FROM ${table} WHERE key = ?`).pluck().get(key)
-  return text === undefined ? undefined : parseJsonRecord(`${table}.${key}`, text as string)
+  const label = `${table}.${key}`
+  return text === undefined ? undefined : keepWhatFits(z.record(z.string(), z.unknown()), parseJson(label, text), label)
 }
 
 function upsertJsonValue(connection: Connection, table: KeyValueTable, key: string, value: unknown): void {

@@ -1,5 +1,6 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import Database from 'better-sqlite3'
+import { isDamage } from './damage'
 
 /** Marks a database file as ours and in the current format. */
 export const CLEAN_FORMAT_APPLICATION_ID = 1263948366
@@ -24,13 +25,25 @@ export function removeDatabaseFiles(filePath: string, includeMain: boolean): voi
  * SQLite reads the id, since it may still be in the write-ahead log only. Nothing is answered for a file that is no
  * database. A locked or unreadable file says nothing about its content, so that failure is passed on.
  */
-export function readApplicationId(filePath: string): unknown {
+export const readApplicationId = (filePath: string): unknown => readHeader(filePath, 'application_id')
+
+/** The schema's version, unless the file isn't ours or too damaged to tell. */
+export function readSchemaVersion(filePath: string): number | undefined {
+  try {
+    const isOurs = readApplicationId(filePath) === CLEAN_FORMAT_APPLICATION_ID
+    return isOurs ? Number(readHeader(filePath, 'user_version')) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function readHeader(filePath: string, field: 'application_id' | 'user_version'): unknown {
   let connection: Database.Database | undefined
   try {
     connection = new Database(filePath, { readonly: true, fileMustExist: true })
-    return connection.pragma('application_id', { simple: true })
+    return connection.pragma(field, { simple: true })
   } catch (error) {
-    if (error instanceof Database.SqliteError && /^SQLITE_(NOTADB|CORRUPT)/.test(error.code)) return undefined
+    if (isDamage(error)) return undefined
     throw error
   } finally {
     connection?.close()

@@ -5,6 +5,7 @@ import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { CLEAN_FORMAT_APPLICATION_ID } from './database-file'
 import { DatabaseRuntime } from './database-runtime'
+import { LATEST_SCHEMA_VERSION } from './schema/migrations'
 
 let folder: string
 let path: string
@@ -31,7 +32,7 @@ const noteKeys = (runtime: DatabaseRuntime) =>
 describe('opening', () => {
   it('builds a new stamped database and keeps its rows at the next start', () => {
     const first = DatabaseRuntime.open(path)
-    expect(first.schemaVersion).toBe(13)
+    expect(first.schemaVersion).toBe(LATEST_SCHEMA_VERSION)
     expect(first.checkIntegrity()).toEqual({ ok: true, messages: ['ok'] })
     first.transaction(connection => addNote(connection, 'kept'))
     first.close()
@@ -69,7 +70,7 @@ describe('opening', () => {
     writeFileSync(`${path}-shm`, '')
 
     const runtime = DatabaseRuntime.open(path)
-    expect(runtime.schemaVersion).toBe(13)
+    expect(runtime.schemaVersion).toBe(LATEST_SCHEMA_VERSION)
     runtime.close()
     const aside = readdirSync(join(folder, 'database')).filter(name => name.includes('set-aside'))
     expect(aside).toContain(`${aside[0]}-shm`)
@@ -79,8 +80,8 @@ describe('opening', () => {
   it.each([
     {
       what: 'a newer version',
-      change: 'PRAGMA user_version = 14',
-      message: 'SQLite schema version 14 is newer than supported 13',
+      change: `PRAGMA user_version = ${LATEST_SCHEMA_VERSION + 1}`,
+      message: `is newer than supported ${LATEST_SCHEMA_VERSION}`,
     },
     {
       what: 'a missing table',

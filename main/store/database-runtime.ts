@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import Database from 'better-sqlite3'
+import { DAMAGED, isDamage, markAsDamaged } from './damage'
 import { CLEAN_FORMAT_APPLICATION_ID, replaceUnmarkedDatabase } from './database-file'
 import { explainFullDisk } from './full-disk'
 import { CORE_SCHEMA_TABLES } from './schema/core-tables'
@@ -68,19 +69,19 @@ export class DatabaseRuntime {
   /** Runs the operation without a transaction: each statement commits on its own. */
   read<T>(operation: (connection: Connection) => T): T {
     const connection = this.openConnection()
-    return withPlainFailure(() => operation(connection))
+    return this.withPlainFailure(() => operation(connection))
   }
 
   /** Several reads see one consistent state. */
   readTransaction<T>(operation: (connection: Connection) => T): T {
     this.openConnection()
-    return withPlainFailure(() => this.inTransaction.deferred(operation) as T)
+    return this.withPlainFailure(() => this.inTransaction.deferred(operation) as T)
   }
 
   /** Commits when the operation returns; undoes all its writes and rethrows when it throws. */
   transaction<T>(operation: (connection: Connection) => T): T {
     this.openConnection()
-    return withPlainFailure(() => this.inTransaction.immediate(operation) as T)
+    return this.withPlainFailure(() => this.inTransaction.immediate(operation) as T)
   }
 
   checkIntegrity(): IntegrityResult {
@@ -97,13 +98,15 @@ export class DatabaseRuntime {
     if (!this.isOpen) throw new Error('SQLite database is closed')
     return this.connection
   }
-}
 
-function withPlainFailure<T>(work: () => T): T {
-  try {
-    return work()
-  } catch (error) {
-    throw explainFullDisk(error)
+  private withPlainFailure<T>(work: () => T): T {
+    try {
+      return work()
+    } catch (error) {
+      if (!isDamage(error)) throw explainFullDisk(error)
+      markAsDamaged(this.filePath, String(error))
+      throw new Error(DAMAGED, { cause: error })
+    }
   }
 }
 

@@ -1,8 +1,14 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { isPathWithinDirectoryForCreation, isRealPathWithinDirectory } from './path-containment'
+import {
+  copyJudgedFile,
+  isPathWithinDirectoryForCreation,
+  isRealPathWithinDirectory,
+  readFileInside,
+} from './path-containment'
 
 let root: string
 
@@ -45,4 +51,27 @@ it.each([
 it('follows a base that is a link itself', () => {
   expect(isRealPathWithinDirectory(join(root, 'base-link/file.txt'), join(root, 'base-link'))).toBe(true)
   expect(isPathWithinDirectoryForCreation(join(root, 'base-link/new.txt'), join(root, 'base-link'))).toBe(true)
+})
+
+it('reads files of a folder alone, and waits for no pipe', async () => {
+  const base = join(root, 'base')
+  writeFileSync(join(base, 'inner/text'), 'text')
+  execFileSync('mkfifo', [join(base, 'pipe')])
+  symlinkSync(join(root, 'outside'), join(base, 'exchanged'))
+  expect(await readFileInside(base, 'link-in/text')).toBe('text')
+  expect(await readFileInside(join(root, 'base-link'), 'inner/text')).toBe('text')
+  for (const path of ['link-out/secret.txt', 'inner', 'pipe', 'missing']) {
+    await expect(readFileInside(base, path), path).rejects.toThrow()
+  }
+  await expect(readFileInside(join(base, 'exchanged'), 'secret.txt', base)).rejects.toThrow('no file of the folder')
+})
+
+it('copies a file only from the place that was judged', async () => {
+  const base = realpathSync(join(root, 'base'))
+  writeFileSync(join(base, 'inner/text'), 'text')
+  await copyJudgedFile(join(base, 'inner/text'), join(root, 'copy'))
+  expect(readFileSync(join(root, 'copy'), 'utf8')).toBe('text')
+  for (const path of ['link-out/secret.txt', 'link-in/text', 'inner']) {
+    await expect(copyJudgedFile(join(base, path), join(root, 'copy')), path).rejects.toThrow('was exchanged')
+  }
 })

@@ -1,6 +1,9 @@
+import { z } from 'zod'
 import type { Workspace } from '../../common/config/stored-config'
+import { log } from '../logging/product-log'
 import type { Connection } from './database-runtime'
-import { parseJsonRecord, requireText, requireTimestamp, toJson } from './stored-values'
+import { keepWhatFits } from './keep-what-fits'
+import { parseJson, requireText, requireTimestamp, toJson } from './stored-values'
 
 interface WorkspaceRow {
   id: string
@@ -25,11 +28,18 @@ export function listWorkspaces(connection: Connection): Workspace[] {
        ORDER BY last_accessed_at DESC NULLS LAST, created_at, id`,
     )
     .all()
-    .map(toWorkspace)
+    .flatMap(row => toWorkspace(row) ?? [])
 }
 
-function toWorkspace(row: WorkspaceRow): Workspace {
-  if (!row.root_path) throw new Error(`Workspace ${row.id} is missing root_path`)
+function toWorkspace(row: WorkspaceRow): Workspace | undefined {
+  if (!row.root_path) {
+    log.warn(`[storage] Workspace ${row.id} is missing root_path`)
+    return undefined
+  }
+  const label = `workspaces.remote_server_json:${row.id}`
+  const remoteServer =
+    row.remote_server_json &&
+    keepWhatFits(z.record(z.string(), z.unknown()), parseJson(label, row.remote_server_json), label)
   return {
     id: row.id,
     name: row.name,
@@ -40,9 +50,7 @@ function toWorkspace(row: WorkspaceRow): Workspace {
     ...(row.icon_url && { iconUrl: row.icon_url }),
     ...(row.mcp_url && { mcpUrl: row.mcp_url }),
     ...(row.mcp_auth_type && { mcpAuthType: row.mcp_auth_type }),
-    ...(row.remote_server_json && {
-      remoteServer: parseJsonRecord(`workspaces.remote_server_json:${row.id}`, row.remote_server_json),
-    }),
+    ...(remoteServer && { remoteServer }),
   }
 }
 
@@ -97,11 +105,12 @@ function uniqueSlug(connection: Connection, slug: string, workspaceId: string): 
   return `${slug}-${workspaceId.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 12) || 'workspace'}`
 }
 
+/** One without a folder is in no list, so nobody has taken it out. */
 export function removeOtherLocalWorkspaces(connection: Connection, keptIds: readonly string[]): void {
   connection
     .prepare(
       `UPDATE workspaces SET status = 'deleted', deleted_at = @now, updated_at = @now
-       WHERE workspace_kind = 'local' AND status <> 'deleted' AND id NOT IN (SELECT value FROM json_each(@keptIds))`,
+       WHERE workspace_kind = 'local' AND status <> 'deleted' AND root_path IS NOT NULL AND id NOT IN (SELECT value FROM json_each(@keptIds))`,
     )
     .run({ now: Date.now(), keptIds: JSON.stringify(keptIds) })
 }

@@ -1,9 +1,16 @@
 import { z } from 'zod'
 import type { TrustedDirectory } from '../../common/config/permissions'
 import type { Connection } from './database-runtime'
-import { parseJsonRecord, parseJsonTexts, textOrNull, toJson } from './stored-values'
+import { keepWhatFits } from './keep-what-fits'
+import { parseJson, textOrNull, toJson } from './stored-values'
 
-const trustedDirectoriesSchema = z.array(z.object({ path: z.string(), access: z.enum(['read', 'read-write']) }))
+const trustedDirectoriesSchema = z.array(
+  z.union([
+    // As earlier versions stored a folder.
+    z.string().transform((path): TrustedDirectory => ({ path, access: 'read' })),
+    z.object({ path: z.string(), access: z.enum(['read', 'read-write']) }),
+  ]),
+)
 
 /** The part of a workspace's configuration that has a row of its own. */
 export interface WorkspaceSettings {
@@ -31,24 +38,27 @@ export function loadWorkspaceSettings(connection: Connection, workspaceId: strin
     .prepare<[string], SettingsRow>('SELECT * FROM workspace_settings WHERE workspace_id = ?')
     .get(workspaceId)
   if (!row) return { defaults: {}, localMcpServers: { enabled: true }, trustedDirectories: [] }
-  const labelOf = (column: keyof SettingsRow) => `workspace_settings.${column}:${workspaceId}`
+  const read = <T>(
+    column: 'additional_json' | 'cyclable_permission_modes_json' | 'trusted_directories_json',
+    schema: z.ZodType<T>,
+  ) => {
+    const label = `workspace_settings.${column}:${workspaceId}`
+    return keepWhatFits(schema, parseJson(label, row[column]), label)
+  }
   return {
     defaults: {
-      ...parseJsonRecord(labelOf('additional_json'), row.additional_json),
+      ...read('additional_json', z.record(z.string(), z.unknown())),
       ...(row.default_model !== null && { model: row.default_model }),
       ...(row.thinking_level !== null && { thinkingLevel: row.thinking_level }),
       ...(row.default_llm_connection !== null && { defaultLlmConnection: row.default_llm_connection }),
       permissionMode: row.permission_mode,
       filePermissionMode: row.file_permission_mode,
-      cyclablePermissionModes: parseJsonTexts(
-        labelOf('cyclable_permission_modes_json'),
-        row.cyclable_permission_modes_json,
-      ),
+      cyclablePermissionModes: read('cyclable_permission_modes_json', z.array(z.string())) ?? [],
       ...(row.working_directory && { workingDirectory: row.working_directory }),
       ...(row.color_theme && { colorTheme: row.color_theme }),
     },
     localMcpServers: { enabled: row.local_mcp_enabled === 1 },
-    trustedDirectories: trustedDirectoriesSchema.parse(JSON.parse(row.trusted_directories_json)),
+    trustedDirectories: read('trusted_directories_json', trustedDirectoriesSchema) ?? [],
   }
 }
 

@@ -8,6 +8,7 @@ export const toolContextOfTest = (fields: Partial<SessionToolContext> = {}): Ses
   workspaceId: 'workspace',
   runtimeEnv: {},
   skillsPath: '/workspace/skills',
+  skillFolders: [],
   sessionPath: '/session',
   workspaceInputsPath: '/run/inputs',
   workspaceDataPath: '/run/data',

@@ -64,7 +64,12 @@ class ScriptedBridge extends WorkspaceBridgeService {
   }
 
   /** With outputs, or with an error text. */
-  end(taskId: string, outcome: AppRunReceipt['outputs'] | string, status?: AppRunResult['status']): void {
+  end(
+    taskId: string,
+    outcome: AppRunReceipt['outputs'] | string,
+    status?: AppRunResult['status'],
+    warnings: string[] = [],
+  ): void {
     const hasFailed = typeof outcome === 'string'
     const receipt: AppRunReceipt = {
       taskId,
@@ -73,7 +78,7 @@ class ScriptedBridge extends WorkspaceBridgeService {
       status: hasFailed ? 'failed' : 'success',
       summary: hasFailed ? { error: outcome } : {},
       outputs: hasFailed ? {} : outcome,
-      warnings: [],
+      warnings,
       stagedOutputs: [],
     }
     this.taskStates.set(taskId, { status: status ?? (hasFailed ? 'failed' : 'completed'), receipt })

@@ -1,9 +1,7 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
-import { mapClaudeSdkAssistantError, readDebugLogError } from '../../main/agent/errors/sdk-error-mapping'
-import { parseSDKErrorText } from '../agent-sdk/errors/parse-error'
-import { getLastApiError } from '../agent-sdk/side-files/session-side-files'
+import { expect, it } from 'vitest'
+import { ApiFailure } from './api-failure'
 import { type ScriptedReply, startScriptedMessagesServer } from './testing/scripted-messages-server'
 import { startTestProgram } from './testing/test-program'
 
@@ -16,51 +14,36 @@ async function closedPort(): Promise<string> {
 const CLOSED = { ANTHROPIC_BASE_URL: await closedPort() }
 const PAGE = '<!DOCTYPE html><html><head><title>Forbidden</title></head><body>Cloudflare, 1500 privacy</body></html>'
 
-const failures: [string, { replies?: ScriptedReply[]; env?: object }, string, string, string][] = [
+const KEY = 'test-key-of-the-agent'
+const failures: [string, { replies?: ScriptedReply[]; env?: object }, object][] = [
   [
     '401',
-    { replies: [{ status: 401, error: 'invalid x-api-key' }] },
-    'authentication_failed',
-    'invalid_api_key',
-    '401',
+    { replies: [{ status: 401, error: `Wrong key ${KEY}`, headers: { 'request-id': 'req_1' } }] },
+    { code: 'invalid_api_key', status: 401, reason: 'Wrong key [REDACTED]', requestId: 'req_1', canRetry: false },
   ],
-  ['402', { replies: [{ status: 402, error: 'No credit' }] }, 'billing_error', 'billing_error', '402 No credit'],
-  ['413', { replies: [{ status: 413, error: 'Too much' }] }, 'invalid_request', 'request_too_large', '413 Too much'],
-  ['429', { replies: Array(3).fill({ status: 429, error: 'Slow down' }) }, 'rate_limit', 'rate_limited', '429'],
-  ['529', { replies: Array(3).fill({ status: 529, error: 'Overloaded' }) }, 'server_error', 'provider_error', '529'],
-  ['a closed port', { env: CLOSED }, 'server_error', 'network_error', 'fetch failed: connect ECONNREFUSED'],
+  [
+    '429',
+    { replies: Array(3).fill({ status: 429, error: 'Slow down' }) },
+    { code: 'rate_limited', status: 429, reason: 'Slow down', canRetry: true },
+  ],
+  [
+    'a page',
+    { replies: [{ status: 403, html: PAGE }] },
+    { code: 'proxy_error', reason: 'HTTP 403, Cloudflare, Forbidden' },
+  ],
+  ['a closed port', { env: CLOSED }, { code: 'network_error', reason: expect.stringContaining('ECONNREFUSED') }],
 ]
 
-describe('a request that fails for good', () => {
-  it.concurrent.each(failures)('tells the application why: %s', async (_, { replies = [], env }, code, typed, text) => {
-    const program = await startTestProgram(...replies)
-    try {
-      const { messages, result } = await program.ask('Hi.', { env: { ...program.env, ...env } })
-      expect(messages).toMatchObject([
-        { subtype: 'init' },
-        { type: 'assistant', message: { content: [] }, error: code, error_text: expect.stringContaining(text) },
-        { type: 'result', subtype: 'success', is_error: true, result: expect.stringContaining(`API Error: ${text}`) },
-      ])
-      expect(program.model.requests).toHaveLength(replies.length)
-      const actualError = await readDebugLogError(program.folder, result.session_id)
-      const capturedApiError = getLastApiError(program.folder)
-      expect(mapClaudeSdkAssistantError(code, { actualError, capturedApiError }).code).toBe(typed)
-    } finally {
-      await program.close()
-    }
-  })
-
-  it('names the proxy whose page came in place of an answer', async () => {
-    const program = await startTestProgram({ status: 403, html: PAGE })
-    const { messages, result } = await program.ask('Hi.')
-    expect(messages).toHaveLength(2)
-    expect(result).toMatchObject({ subtype: 'success', is_error: true })
-    expect(parseSDKErrorText(result.result ?? '')).toMatchObject({
-      code: 'proxy_error',
-      message: expect.stringContaining('(HTTP 403, Cloudflare)'),
-    })
+it.concurrent.each(failures)('tells the application why a request failed for good: %s', async (_, given, failure) => {
+  const { replies = [], env } = given
+  const program = await startTestProgram(...replies)
+  try {
+    const { messages } = await program.ask('Hi.', { env: { ...program.env, ...env } })
+    expect(messages).toMatchObject([{ subtype: 'init' }, { type: 'result', is_error: true, failure }])
+    expect(program.model.requests).toHaveLength(replies.length)
+  } finally {
     await program.close()
-  })
+  }
 })
 
 it('is saved by a retry, after which the application sees one response', async () => {
@@ -81,7 +64,6 @@ it('is saved by a retry, after which the application sees one response', async (
   expect(messages.filter(message => message.type === 'user')).toMatchObject([
     { message: { content: [{ is_error: true }] } },
   ])
-  expect(existsSync(join(program.folder, 'api-error.json'))).toBe(false)
   await program.close()
 })
 
@@ -93,7 +75,6 @@ it.each([
   const { result } = await program.ask('Hi.')
   expect(result).toMatchObject({ is_error: false, result: 'Done.' })
   expect(program.model.requests.map(({ body }) => body.max_tokens)).toEqual([32_000, 8192, 8192])
-  expect(existsSync(join(program.folder, 'api-error.json'))).toBe(false)
   await program.close()
 })
 
@@ -144,7 +125,13 @@ it('journals every attempt and keeps credentials out of all files but the conver
   const files = readdirSync(program.folder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile() && !entry.parentPath.endsWith('sessions'))
     .map(entry => join(entry.parentPath, entry.name))
-  expect(files.length).toBeGreaterThanOrEqual(5)
+  expect(files.length).toBeGreaterThanOrEqual(4)
   expect(files.filter(file => readFileSync(file, 'utf8').includes(key))).toEqual([])
   await program.close()
+})
+
+it('gives up an endpoint that has been silent for hours', () => {
+  const cause = Object.assign(new Error('Headers Timeout Error'), { code: 'UND_ERR_HEADERS_TIMEOUT' })
+  const failure = ApiFailure.noReply(new TypeError('fetch failed', { cause }))
+  expect([failure.canRetry, failure.toModelFailure(text => text).code]).toEqual([false, 'model_silent'])
 })

@@ -4,7 +4,7 @@ import { APP_VERSION, App_Name } from '../../common/app-constants'
 import type { ApiStreamEvent } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
 import { customHeaders, messagesAddress, setting } from './environment'
-import { learnOutputLimit, withinOutputLimit } from './output-limit'
+import { learnOutputLimit, outputRoomIn, withinOutputLimit } from './output-limit'
 import { installProviderRecorder, type RecordedCall } from './provider-recorder'
 import { readReply } from './read-reply'
 import { learnRefusedExtra, withAcceptedExtras } from './refused-extras'
@@ -18,8 +18,6 @@ const LONGEST_PAUSE_MS = 60_000
 
 export interface StreamSurroundings {
   env: NodeJS.ProcessEnv
-  /** The conversation whose debug log gets a failure. */
-  sessionId: string
   signal: AbortSignal
   /** Ends a pause between two attempts, but no running request. */
   interrupted?: AbortSignal
@@ -40,8 +38,9 @@ export async function streamResponse(
   const url = messagesAddress(surroundings.env)
   let first: RecordedCall | undefined
   let lastFailure: ApiFailure | undefined
+  let room = Number.POSITIVE_INFINITY
   for (let attempt = 1; ; attempt++) {
-    const body = withinOutputLimit(withAcceptedExtras(request.body))
+    const body = withinOutputLimit(withAcceptedExtras(request.body), room)
     const json = JSON.stringify(body, withWholeCharacters)
     const call = recorder.startCall({ url, body, json, attempt, first, retryReason: lastFailure?.text })
     first ??= call
@@ -54,13 +53,18 @@ export async function streamResponse(
       if (!(error instanceof ApiFailure)) throw error
       call.failed(error)
       const { isAboutRequest, message } = error
-      if (isAboutRequest && (learnOutputLimit(body, message) || learnRefusedExtra(body, message))) {
+      const left = isAboutRequest ? outputRoomIn(message) : undefined
+      const canAdapt =
+        left === undefined
+          ? isAboutRequest && (learnOutputLimit(body, message) || learnRefusedExtra(body, message))
+          : left > 0 && left < Number(body.max_tokens)
+      if (canAdapt) {
+        room = left ?? room
         lastFailure = error
         continue
       }
       const wait = RETRY_PAUSES_MS[attempt - 1]
       if (!error.canRetry || wait === undefined) {
-        recorder.recordFailure(surroundings.sessionId, error)
         throw error
       }
       lastFailure = error

@@ -1,4 +1,7 @@
-import type { AssistantErrorCode } from '../agent-sdk/types'
+import { cutText } from '../../common/cut-text'
+import type { ErrorCode } from '../../common/sessions/error-definitions'
+import { codeOfReply, TOO_LONG } from '../../common/sessions/parse-error'
+import { failureOf, type ModelFailure } from '../../common/sessions/typed-error'
 
 const STATUS_OF_ERROR_TYPE: Readonly<Record<string, number>> = {
   invalid_request_error: 400,
@@ -11,21 +14,19 @@ const STATUS_OF_ERROR_TYPE: Readonly<Record<string, number>> = {
   overloaded_error: 529,
 }
 
-const TOO_LONG =
-  /too long|context (?:length|window|limit|size)|range of input length|model token limit|input token count exceeds/i
+const LONGEST_REASON = 1_000
 
 export interface ApiFailureDetails {
   /** Absent when no reply came, or when it broke off. */
   status?: number
-  statusText?: string
   errorType: string
+  /** Where the reply doesn't tell it. */
+  code?: ErrorCode
   requestId?: string
   /** The pause that the endpoint asks for. */
   retryAfterMs?: number
   /** A proxy or a sign-in page answered in place of the API. */
   isHtmlPage?: boolean
-  /** The endpoint accepted the request and reported the failure in its answer. */
-  isInStream?: boolean
 }
 
 /** A request to the model that brought no usable response. */
@@ -43,7 +44,7 @@ export class ApiFailure extends Error {
   static inStream(error: { type?: string; message?: string } | undefined, requestId?: string): ApiFailure {
     const errorType = error?.type ?? 'api_error'
     const status = STATUS_OF_ERROR_TYPE[errorType] ?? 500
-    return new ApiFailure(error?.message ?? errorType, { status, errorType, requestId, isInStream: true })
+    return new ApiFailure(error?.message ?? errorType, { status, errorType, requestId })
   }
 
   /** The endpoint could not be reached, or the connection broke. */
@@ -57,11 +58,19 @@ export class ApiFailure extends Error {
     }
     // "terminated" alone would tell nobody that the network is at fault.
     if (!texts.some(text => text.includes('fetch failed'))) texts.unshift('network connection lost')
-    return new ApiFailure(texts.join(': '), { errorType: 'network_error' })
+    const code = /UND_ERR_(?:HEADERS|BODY)_TIMEOUT/.test(texts.join()) ? 'model_silent' : undefined
+    return new ApiFailure(texts.join(': '), { errorType: 'network_error', code })
+  }
+
+  /** The model stopped in the middle, since its window holds no more. */
+  static windowFull(): ApiFailure {
+    return new ApiFailure('The context window is full', { status: 400, errorType: 'invalid_request_error' })
   }
 
   get canRetry(): boolean {
-    const { status } = this.details
+    const { status, code } = this.details
+    // The limit of that wait is hours.
+    if (code === 'model_silent') return false
     return status === undefined || status === 408 || status === 429 || status >= 500
   }
 
@@ -75,18 +84,25 @@ export class ApiFailure extends Error {
     return this.details.status === 413 || (this.isAboutRequest && TOO_LONG.test(this.message))
   }
 
-  get code(): AssistantErrorCode {
-    const { status } = this.details
-    if (status === undefined || status >= 500) return 'server_error'
-    if (status === 401 || status === 403) return 'authentication_failed'
-    if (status === 402) return 'billing_error'
-    if (status === 429) return 'rate_limit'
-    return status >= 400 ? 'invalid_request' : 'unknown'
-  }
-
   /** The status and the message. */
   get text(): string {
-    const { status, isHtmlPage } = this.details
-    return status === undefined || isHtmlPage ? this.message : `${status} ${this.message}`
+    const { status = '', isHtmlPage } = this.details
+    return isHtmlPage ? this.message : `${status} ${this.message}`.trim()
+  }
+
+  /** For the application. `withoutSecrets` strikes out the keys, which some endpoints repeat. */
+  toModelFailure(withoutSecrets: (text: string) => string): ModelFailure {
+    const { status, requestId } = this.details
+    const reason = withoutSecrets(cutText(this.message, LONGEST_REASON)) || undefined
+    return failureOf(this.code, { status, reason, requestId })
+  }
+
+  private get code(): ErrorCode {
+    const { status, errorType, isHtmlPage, code } = this.details
+    if (code) return code
+    if (isHtmlPage) return 'proxy_error'
+    if (status === undefined) return 'network_error'
+    // Some gateways report a refusal with status 200.
+    return codeOfReply(Math.max(status, 400), `${this.message} ${errorType}`)
   }
 }

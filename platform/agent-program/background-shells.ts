@@ -41,6 +41,8 @@ const recordSchema = z.object({
   pid: z.number().int().positive().optional(),
   command: z.string(),
   owner: z.string().optional(),
+  /** The folder of the room in which it runs. */
+  room: z.string().optional(),
 })
 
 /** A background shell as it is now, also one of an earlier query. */
@@ -79,7 +81,7 @@ export class BackgroundShells {
         ownGroup: true,
       }
       const shell = await startShell(start, { ...surroundings, env: { ...surroundings.env, ...shellMark(id) } })
-      await this.write(id, { pid: shell.pid, command, owner: surroundings.env.DRELLIS_SESSION_DIR })
+      await this.write(id, { pid: shell.pid, command, ...belongings(surroundings) })
       return {
         id,
         kind: 'shell',
@@ -103,7 +105,12 @@ export class BackgroundShells {
    * Takes over what a command in the foreground has left running, with the file that it writes to. Nothing when all has
    * ended.
    */
-  async adopt(id: string, command: string, outputFile: string, owner?: string): Promise<BackgroundJob | undefined> {
+  async adopt(
+    id: string,
+    command: string,
+    outputFile: string,
+    surroundings: ShellSurroundings,
+  ): Promise<BackgroundJob | undefined> {
     const deadline = Date.now() + LAST_MOMENTS_MS
     while (leftBy(id).length > 0 && Date.now() < deadline) await pause(30)
     if (leftBy(id).length === 0) return undefined
@@ -111,7 +118,7 @@ export class BackgroundShells {
     const log = this.file(id, 'log')
     // On another disk the file can't be taken along, and shows only what it holds by now.
     await rename(outputFile, log).catch(() => copyFile(outputFile, log))
-    await this.write(id, { command, owner })
+    await this.write(id, { command, ...belongings(surroundings) })
     return {
       id,
       kind: 'shell',
@@ -154,14 +161,24 @@ export class BackgroundShells {
 
   /** Ends the shells of the session that has this folder, or all. */
   async stopAll(sessionFolder?: string): Promise<void> {
+    const shells = await this.list()
+    const ended = shells.filter(({ owner }) => sessionFolder === undefined || owner === sessionFolder)
+    await Promise.all(ended.map(({ id }) => this.stop(id)))
+  }
+
+  /** Whether a shell still works in the room that has this folder. */
+  async hasRunningIn(room: string): Promise<boolean> {
+    for (const shell of await this.list()) {
+      if (shell.room === room && (await this.hasProcesses(shell.id, shell.pid))) return true
+    }
+    return false
+  }
+
+  private async list() {
     const names = await readdir(this.folder).catch(() => [])
     const ids = names.flatMap(name => /^(.+)\.json$/.exec(name)?.[1] ?? [])
-    await Promise.all(
-      ids.map(async id => {
-        const record = await this.read(id).catch(() => undefined)
-        if (record && (sessionFolder === undefined || record.owner === sessionFolder)) await this.stop(id)
-      }),
-    )
+    const records = await Promise.all(ids.map(async id => ({ id, ...(await this.read(id).catch(() => undefined)) })))
+    return records.filter(({ command }) => command !== undefined)
   }
 
   /** A process number is used again some day; only the shell itself carries its id. */
@@ -204,6 +221,11 @@ export class BackgroundShells {
     }
   }
 }
+
+const belongings = ({ env, options }: ShellSurroundings) => ({
+  owner: env.DRELLIS_SESSION_DIR,
+  room: options.sandbox?.room?.folder,
+})
 
 function shortened(text: string): string {
   const [line = ''] = text.trim().split('\n')

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { cutText } from '../../common/cut-text'
+import { strangersText } from '../../common/strangers-text'
 import type { ApiMessage, RequestBlock } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
 import type { SessionEntry } from './history'
@@ -79,7 +80,7 @@ async function askForSummary(scope: QueryScope, record: string, wishes: string):
     messages: [{ role: 'user', content: `${record}\n\n---\n\n${REQUEST}${wishes && `\n\nAlso mind: ${wishes}`}` }],
   })
   const summary = blocks.flatMap(block => (block.type === 'text' ? [block.text] : [])).join('')
-  if (!summary.trim()) throw new ApiFailure('The model gave no summary.', { errorType: 'api_error' })
+  if (!summary.trim()) throw new ApiFailure('', { errorType: 'api_error', code: 'empty_answer' })
   return summary.trim()
 }
 
@@ -119,7 +120,7 @@ export async function* waysToMakeRoom(scope: QueryScope, conversation: Conversat
 
 function retell({ role, content }: ApiMessage): string {
   const text = typeof content === 'string' ? content : content.map(retellBlock).filter(Boolean).join('\n')
-  return `<${role}>\n${text}\n</${role}>`
+  return `<${role}-message>\n${strangersText(text)}\n</${role}-message>`
 }
 
 function retellBlock(block: RequestBlock): string {

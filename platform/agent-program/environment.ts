@@ -14,7 +14,7 @@ export function setting(env: Environment, ...names: string[]): string | undefine
 
 export const isOn = (env: Environment, name: string): boolean => setting(env, name) === '1'
 
-/** Holds conversations, the debug log and `.claude.json`. */
+/** Holds conversations and `.claude.json`. */
 export const configFolderOf = (env: Environment): string =>
   setting(env, 'CLAUDE_CONFIG_DIR') ?? join(homedir(), '.korvane-agent')
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { AbortError, createToolServer, tool } from '../agent-sdk'
 import type { QueryOptions } from '../agent-sdk/types'
+import { readKeptAnswer } from './kept-answer'
 import type { ScriptedAnswer, ScriptedReply, ScriptedRequest } from './testing/scripted-messages-server'
 import { startTestProgram, type TestProgram } from './testing/test-program'
 
@@ -24,6 +25,7 @@ const options: Partial<QueryOptions> = {
       tools: [
         tool('pay', 'Pays', {}, () => ({ content: [{ type: 'text', text: `Payment ${done.push('paid')} made` }] })),
         tool('photo', 'Shows', {}, () => ({ content: [{ type: 'text', text: 'The shelf' }, PICTURE] })),
+        tool('build', 'Builds', {}, () => ({ content: [{ type: 'text', text: '{"status": "running"}' }] })),
         tool('fail', 'Fails', {}, () => ({ content: [], isError: true })),
       ],
     }),
@@ -47,17 +49,92 @@ async function talk(...texts: string[]) {
 
 describe('an answer that is none', () => {
   it.each<[string, ScriptedAnswer]>([
-    ['empty_answer', { thinking: 'Hm.', text: '' }],
-    ['empty_answer', {}],
-    ['max_output_tokens', { thinking: 'Hm.', stopReason: 'max_tokens' }],
-    ['refusal', { ...calls('pay'), stopReason: 'refusal' }],
-    ['context_window_exceeded', { text: 'Half', stopReason: 'model_context_window_exceeded' }],
-  ])('is told as %s, and the conversation goes on', async (error, answer) => {
+    ['answer_too_long', { thinking: 'Hm.', stopReason: 'max_tokens' }],
+    ['answer_refused', { ...calls('pay'), stopReason: 'refusal' }],
+  ])('is told as %s, and the conversation goes on', async (code, answer) => {
     program = await startTestProgram(answer, 'Here.')
     const [first, second] = await talk('Hi.', 'Hello?')
-    expect(first?.messages).toContainEqual(expect.objectContaining({ error }))
+    expect(first?.result).toMatchObject({ is_error: true, failure: { code } })
     expect(second?.result.result).toBe('Here.')
     expect(done).toEqual([])
+  })
+})
+
+describe('a response without a word', () => {
+  it.each<[string, ScriptedAnswer]>([
+    ['nothing', {}],
+    ['reasoning', { thinking: 'Hm.', text: '' }],
+    ['reasoning in the text', { text: '<think>Hm.</think>' }],
+  ])('of %s is asked for once more, and then told', async (_, silent) => {
+    program = await startTestProgram(silent, 'Here.', silent, silent, 'Here.')
+    const answers = await talk('Hi.', 'Hello?', 'Hello?')
+    expect(answers.map(({ result }) => result.result || result.failure?.code)).toEqual([
+      'Here.',
+      'empty_answer',
+      'Here.',
+    ])
+    expect(answers[0]?.messages).toContainEqual(expect.objectContaining({ status: 'asking_again' }))
+  })
+
+  it('does not make finished work a failure', async () => {
+    program = await startTestProgram(calls('pay'), {}, 'Paid.', calls('pay'), {}, {})
+    const answers = await talk('Pay.', 'Again.')
+    expect(answers.map(({ result }) => [result.is_error, result.result])).toEqual([
+      [false, 'Paid.'],
+      [false, ''],
+    ])
+    expect(done).toHaveLength(2)
+  })
+})
+
+it('forgets reasoning in the text after a stop', async () => {
+  let reached = () => {}
+  const reading = new Promise<void>(resolve => {
+    reached = resolve
+  })
+  program = await startTestProgram({ text: ['<think>Secret', new Promise(() => {})] }, 'Fine.')
+  const abortController = new AbortController()
+  const stopped = (async () => {
+    for await (const message of program.start('Hi.', { ...options, abortController })) {
+      if (JSON.stringify(message).includes('Secret')) reached()
+    }
+  })()
+  stopped.catch(() => {})
+  await reading
+  abortController.abort()
+  await expect(stopped).rejects.toThrow(AbortError)
+  const [file = ''] = readdirSync(join(program.folder, 'sessions'))
+  await program.ask('Go on.', { resume: file.replace('.jsonl', '') })
+  expect(lastRequest()).not.toContain('Secret')
+})
+
+it('has on disk what was read of an answer, should the power fail', async () => {
+  program = await startTestProgram({ text: ['Half ', 'an answer', new Promise(() => {})] })
+  const abortController = new AbortController()
+  const running = expect(program.ask('Hi.', { ...options, abortController })).rejects.toThrow(AbortError)
+  const kept = async () => {
+    const [file = ''] = readdirSync(join(program.folder, 'sessions'))
+    return (await readKeptAnswer(program.folder, file.replace('.jsonl', '')))?.text
+  }
+  await expect.poll(() => kept().catch(() => undefined)).toBe('Half an answer')
+  abortController.abort()
+  await running
+})
+
+describe('a model that makes the same call for ever', () => {
+  const endless = (...names: string[]) => Array(60).fill(calls(...names))
+
+  it('is ended', async () => {
+    program = await startTestProgram(...endless('photo'))
+    const [answer] = await talk('Look.')
+    expect(answer?.result.failure?.code).toBe('going_in_circles')
+    expect(program.model.requests).toHaveLength(20)
+  })
+
+  it('may go on when something new comes, or something is still running', async () => {
+    program = await startTestProgram(...endless('pay').slice(0, 25), ...endless('build').slice(0, 25), 'Done.')
+    const [answer] = await talk('Work.')
+    expect(answer?.result.result).toBe('Done.')
   })
 })
 
@@ -132,6 +209,16 @@ describe('a full window', () => {
     expect(lastRequest()).toMatch(/SUMMARY fact-1 fact-2.*And now\?/)
   })
 
+  it('is summarised before the next request when the endpoint says that it is full', async () => {
+    const full: ScriptedAnswer = { text: 'Half', stopReason: 'model_context_window_exceeded' }
+    program = await startTestProgram(full, 'SUMMARY', 'Fine.', 'Fine.')
+    const answers = await talk('Hello', 'Go on.', 'And?')
+    expect(answers[0]?.result.failure?.code).toBe('context_full')
+    expect(answers.map(({ result }) => result.result)).toEqual(['Half', 'Fine.', 'Fine.'])
+    expect(answers[1]?.messages).toContainEqual(expect.objectContaining({ subtype: 'compact_boundary' }))
+    expect(lastRequest()).toMatch(/SUMMARY.*Go on\..*Fine\..*And\?/)
+  })
+
   it('loses its old pictures first', async () => {
     program = await startTestProgram(calls('photo'), 'Seen.', { status: 413 }, 'Fine.')
     await talk('Look.', 'And now?')
@@ -185,12 +272,73 @@ it('thinks less where the model can give little output', async () => {
   expect(program.model.requests[1]?.body).toMatchObject({ max_tokens: 32_000, thinking: { budget_tokens: 16_000 } })
 })
 
-it('lets an endpoint go on that has paused for a tool of its own', async () => {
+it.each([
+  [
+    "'max_tokens' is too large: 32000. This model's maximum context length is 16384 tokens and your request has 3024 input tokens (32000 > 16384 - 3024).",
+  ],
+  [
+    "This model's maximum context length is 16384 tokens. However, you requested 35024 tokens (3024 in the messages, 32000 in the completion).",
+  ],
+  ['input length and `max_tokens` exceed context limit: 3024 + 32000 > 16384, decrease input length or `max_tokens`'],
+])('asks for as much output as a small window has left after "%s"', async error => {
+  program = await startTestProgram({ status: 400, error }, 'Fine.')
+  expect((await talk('Hello'))[0]?.result.result).toBe('Fine.')
+  expect(program.model.requests[1]?.body.max_tokens).toBe(13_360)
+})
+
+describe('an endpoint that pauses for a tool of its own', () => {
   const search = { type: 'server_tool_use', id: 'srvtoolu_1', name: 'web_search', input: { query: 'Rome' } }
-  program = await startTestProgram({ blocks: [search], stopReason: 'pause_turn' }, 'Rome is old.')
-  const [answer] = await talk('Rome?')
-  expect(answer?.result.result).toBe('Rome is old.')
-  expect(program.model.requests[1]?.body.messages.at(-1)).toEqual({ role: 'assistant', content: [search] })
+  const paused = { blocks: [search], stopReason: 'pause_turn' as const }
+
+  it('goes on', async () => {
+    program = await startTestProgram(paused, 'Rome is old.')
+    const [answer] = await talk('Rome?')
+    expect(answer?.result.result).toBe('Rome is old.')
+    expect(program.model.requests[1]?.body.messages.at(-1)).toEqual({ role: 'assistant', content: [search] })
+  })
+
+  it('gets its text back without a blank at the end, and its open call never again', async () => {
+    const looking: ScriptedAnswer = { text: 'I look. ', stopReason: 'pause_turn' }
+    program = await startTestProgram(looking, paused, { status: 400, error: 'No.' }, 'Fine.')
+    const [, second] = await talk('Rome?', 'Still there?')
+    expect(second?.result.result).toBe('Fine.')
+    expect(lastRequest()).toMatch(/Rome\?.*I look\..*Still there\?/)
+  })
+
+  it('too often has said all that it will', async () => {
+    program = await startTestProgram(...Array(6).fill({ text: 'I look.', stopReason: 'pause_turn' }))
+    const [answer] = await talk('Rome?')
+    expect(answer?.result).toMatchObject({ is_error: false, result: 'I look.' })
+    expect(JSON.stringify(answer?.messages).match(/"stop_reason":"end_turn"/g)).toHaveLength(1)
+  })
+})
+
+it('goes on from a summary when a conversation is refused again and again', async () => {
+  const strict = ({ body, toolNames }: ScriptedRequest): ScriptedReply => {
+    if (toolNames.length === 0) return 'SUMMARY'
+    return JSON.stringify(body.messages).includes('odd') ? { status: 400, error: 'Bad request' } : 'Fine.'
+  }
+  program = await startTestProgram('Something odd.', ...Array(5).fill(strict))
+  const answers = await talk('Hi.', 'One', 'Two', 'Three')
+  expect(answers.map(({ result }) => result.is_error)).toEqual([false, true, false, false])
+  expect(lastRequest()).toMatch(/SUMMARY.*Two.*Fine\..*Three/)
+})
+
+it('puts a signature together that comes in pieces', async () => {
+  const events = [
+    { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: 'Hm', signature: '' } },
+    ...['abc', 'def'].map(signature => ({
+      type: 'content_block_delta',
+      index: 0,
+      delta: { type: 'signature_delta', signature },
+    })),
+    { type: 'content_block_delta', index: 1, delta: { type: 'text_delta', text: 'So.' } },
+    { type: 'message_stop' },
+  ]
+  const body = events.map(event => `data: ${JSON.stringify(event)}\n\n`).join('')
+  program = await startTestProgram({ raw: { body } }, 'Fine.')
+  await talk('Hi.', 'And?')
+  expect(lastRequest()).toContain('"signature":"abcdef"')
 })
 
 describe('a loose stream', () => {
@@ -240,7 +388,7 @@ describe('a loose stream', () => {
   it('tells an error event without a type', async () => {
     const body = 'event: error\ndata: {"error":{"type":"billing_error","message":"No credit"}}\n\n'
     program = await startTestProgram({ raw: { body } })
-    expect((await talk('Hi.'))[0]?.result.result).toBe('API Error: 402 No credit')
+    expect((await talk('Hi.'))[0]?.result.failure).toMatchObject({ code: 'billing_error', reason: 'No credit' })
   })
 })
 

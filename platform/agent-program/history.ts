@@ -28,6 +28,17 @@ interface AssistantEntry {
   contextTokens: number
 }
 
+/** Text of a response that is still coming. The whole response takes the place of its pieces. */
+export interface ResponsePiece {
+  type: 'piece'
+  id: string
+  model: string
+  text: string
+  contextTokens: number
+  /** Of a new attempt: what came before counts no more. */
+  isFirst: boolean
+}
+
 /** The endpoint refuses something of an earlier entry, and would refuse every request that holds it. */
 export interface Withdrawal {
   type: 'withdrawn'
@@ -44,8 +55,16 @@ interface SummaryEntry {
   text: string
 }
 
+/** The endpoint has refused the conversation so far, and nobody knows for what. */
+interface Refusal {
+  type: 'refused'
+}
+
+/** What a conversation is made of. */
+type StandingEntry = UserEntry | AssistantEntry | SummaryEntry
+
 /** One line of a stored conversation. */
-export type SessionEntry = UserEntry | AssistantEntry | Withdrawal | SummaryEntry
+export type SessionEntry = StandingEntry | ResponsePiece | Withdrawal | Refusal
 
 interface Message extends ApiMessage {
   content: RequestBlock[]
@@ -60,10 +79,18 @@ const SILENT_FAILURE = 'The call failed without a reason.'
 export const entryId = (entry: UserEntry | AssistantEntry): string => (entry.type === 'user' ? entry.uuid : entry.id)
 
 /** What counts of a conversation: its last summary and all after it, without what was withdrawn. Blocks keep their numbers. */
-export function standingEntries(entries: readonly SessionEntry[]): Exclude<SessionEntry, Withdrawal>[] {
+export function standingEntries(entries: readonly SessionEntry[]): StandingEntry[] {
   const summary = entries.findLastIndex(entry => entry.type === 'summary')
-  const standing = new Map<string, Exclude<SessionEntry, Withdrawal>>()
+  const standing = new Map<string, StandingEntry>()
   for (const entry of entries.slice(Math.max(summary, 0))) {
+    if (entry.type === 'refused') continue
+    if (entry.type === 'piece') {
+      const { id, model, text, contextTokens, isFirst } = entry
+      const begun = isFirst ? undefined : standing.get(id)
+      const content = [...(begun?.type === 'assistant' ? begun.content : []), { type: 'text' as const, text }]
+      standing.set(id, { type: 'assistant', id, model, content: [joined(content)], contextTokens })
+      continue
+    }
     if (entry.type !== 'withdrawn') {
       standing.set(entry.type === 'summary' ? '' : entryId(entry), entry)
       continue
@@ -82,6 +109,11 @@ export function standingEntries(entries: readonly SessionEntry[]): Exclude<Sessi
   return [...standing.values()]
 }
 
+const joined = (content: readonly ResponseBlock[]): TextBlock => ({
+  type: 'text',
+  text: content.map(block => (block.type === 'text' ? block.text : '')).join(''),
+})
+
 const NOTHING: TextBlock = { type: 'text', text: '' }
 
 /** A model that reads nothing of a call takes it for undone, and makes it again. */
@@ -93,8 +125,8 @@ function leftOver(block: RequestBlock, picturesOnly = false): RequestBlock {
 }
 
 /**
- * The conversation as the API accepts it: user and model take turns, every tool call is answered,
- * no text is empty, and reasoning is signed and leads to something.
+ * The conversation as the API accepts it: user and model take turns, every tool call is answered, no text is empty, and
+ * reasoning is signed and leads to something. Where the model has the last word, it goes on from there.
  */
 export function apiMessages(entries: readonly SessionEntry[], model: string): ApiMessage[] {
   const messages: Message[] = []
@@ -105,12 +137,37 @@ export function apiMessages(entries: readonly SessionEntry[], model: string): Ap
       // Reasoning is signed for the model that did it, and only its endpoint knows what it has sent besides.
       const isOwn = entry.model === model
       const blocks = entry.content.filter(block => (isCommon(block) ? isFilled(block) : isOwn && isSigned(block)))
-      const end = blocks.findLastIndex(block => !isReasoning(block)) + 1
-      add(messages, 'assistant', blocks.slice(0, end).map(withLegalName))
+      add(messages, 'assistant', blocks.map(withLegalName))
     }
   }
-  return answerOpenCalls(messages)
+  return answerOpenCalls(withWholeResponses(messages))
 }
+
+/** What an endpoint has said before a pause, so that it goes on from there. */
+export const pausedResponse = (content: ResponseBlock[], model: string): ApiMessage[] =>
+  apiMessages([{ type: 'assistant', id: '', model, content, contextTokens: 0 }], model)
+
+/** Endpoints call tools of their own, such as a search. Such a call without a result may only be the last word. */
+function withWholeResponses(messages: readonly Message[]): Message[] {
+  const whole: Message[] = []
+  for (const [index, { role, content }] of messages.entries()) {
+    const isLast = index === messages.length - 1
+    const blocks = role === 'user' ? content : content.filter(block => isLast || !isOpenOwnCall(block, content))
+    const end = role === 'user' ? blocks.length : blocks.findLastIndex(block => !isReasoning(block)) + 1
+    add(whole, role, blocks.slice(0, end))
+  }
+  const last = whole.at(-1)
+  const lastBlock = last?.role === 'assistant' && last.content.at(-1)
+  if (lastBlock && lastBlock.type === 'text') {
+    last.content = [...last.content.slice(0, -1), { ...lastBlock, text: lastBlock.text.trimEnd() }]
+  }
+  return whole
+}
+
+const isOpenOwnCall = (block: RequestBlock, response: readonly RequestBlock[]): boolean =>
+  /._tool_use$/.test(block.type) &&
+  'id' in block &&
+  !response.some(other => 'tool_use_id' in other && other.tool_use_id === block.id)
 
 export const isToolUse = (block: RequestBlock): block is ToolUseBlock => block.type === 'tool_use'
 export const isToolResult = (block: RequestBlock): block is ToolResultBlock => block.type === 'tool_result'

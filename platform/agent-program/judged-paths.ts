@@ -3,6 +3,7 @@ import { constants, existsSync } from 'node:fs'
 import { type FileHandle, mkdir, open, readlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { resolveRealPath } from '../real-path'
+import { placeForTools } from './room'
 import { resolveToolPath } from './tools/file-paths'
 
 const FILE_TOOLS = ['Read', 'Write', 'Edit', 'MultiEdit', 'NotebookEdit', 'Glob', 'Grep']
@@ -40,7 +41,7 @@ export function judgedPlaceOf(path: string): string {
   const place = judged?.get(path)
   if (place) return place
   // What failed at the check mostly fails again, and then tells why.
-  const realPath = resolveRealPath(path)
+  const realPath = resolveRealPath(path, undefined, placeForTools)
   if (judged?.has(path)) throw movedError(path)
   return realPath
 }
@@ -104,7 +105,7 @@ export async function inRealFolder(folder: string, work: (path: string) => Promi
 
 export function realPathOrNothing(path: string, known?: Map<string, string>): string | undefined {
   try {
-    return resolveRealPath(path, known)
+    return resolveRealPath(path, known, placeForTools)
   } catch {
     return undefined
   }

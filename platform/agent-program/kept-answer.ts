@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises'
+import { standingEntries } from './history'
 import { conversationFile, parseEntry } from './session-store'
 
 /** More than the longest answer that a model gives. */
@@ -13,7 +14,8 @@ export async function readKeptAnswer(
   conversationId: string,
 ): Promise<{ id: string; text: string } | undefined> {
   const lines = (await readTail(conversationFile(configFolder, conversationId))).trimEnd().split('\n')
-  const entry = parseEntry(lines.at(-1) ?? '')
+  const last = parseEntry(lines.at(-1) ?? '')
+  const entry = last?.type === 'piece' ? standingEntries(lines.flatMap(line => parseEntry(line) ?? [])).at(-1) : last
   if (entry?.type !== 'assistant' || entry.content.some(({ type }) => type === 'tool_use')) return undefined
   const text = entry.content.flatMap(block => (block.type === 'text' ? [block.text] : [])).join('')
   return text.trim() ? { id: entry.id, text } : undefined

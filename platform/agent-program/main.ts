@@ -8,7 +8,7 @@ import { ParentLink } from './parent-link'
 import { installProviderRecorder } from './provider-recorder'
 import { type QueryStart, runQuery } from './query-run'
 import { connectRemoteServers } from './remote-servers'
-import { configurationProblem, permissionProblem } from './start-problem'
+import { enterRoom } from './room'
 
 // The application reads the standard output line by line, and shows the error output when this program fails.
 globalThis.console = new Console(process.stderr)
@@ -39,8 +39,7 @@ process.on('unhandledRejection', crash)
 process.on('SIGTERM', () => process.exit(143))
 
 async function prepare(options: ProgramOptions): Promise<QueryStart> {
-  const problem = configurationProblem(env) ?? permissionProblem(options)
-  if (problem) return leave(1, problem)
+  enterRoom(options.sandbox?.room)
   await prepareFetch(env)
   const servers = connectRemoteServers(options.mcpServers, env)
   return { parent: new ParentLink(process.stdout), options, env, servers, signal: ended.signal }

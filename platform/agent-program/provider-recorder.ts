@@ -1,20 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { errorText } from '../../common/error-text'
+import { existsSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { ApiResponse, ResponseBlock } from '../agent-sdk/messages-api'
 import { debugLog } from '../agent-sdk/side-files/interceptor-log'
-import {
-  getLastApiError,
-  mergeAndWriteMetadata,
-  writeCapturedApiError,
-} from '../agent-sdk/side-files/session-side-files'
+import { mergeAndWriteMetadata } from '../agent-sdk/side-files/session-side-files'
 import { writeAiObservabilityEvent } from '../journal/journal'
-import { redactCredentialText } from '../journal/redaction'
+import { redactCredentialText, sanitizeObservabilityValue } from '../journal/redaction'
 import type { ProviderCallTraceContext } from '../journal/trace-context'
 import { sha256 } from '../sha256'
 import type { ApiFailure } from './api-failure'
-import { configFolderOf, secretsOf, setting } from './environment'
+import { secretsOf, setting } from './environment'
 
 /** One attempt to get a response. */
 export interface ProviderCall {
@@ -46,7 +41,7 @@ export class ProviderRecorder {
   private readonly context: ProviderCallTraceContext | undefined
   private readonly secrets: string[]
 
-  constructor(private readonly env: NodeJS.ProcessEnv) {
+  constructor(env: NodeJS.ProcessEnv) {
     this.context = traceContextOf(env)
     this.secrets = secretsOf(env)
   }
@@ -54,34 +49,6 @@ export class ProviderRecorder {
   startCall(call: ProviderCall): RecordedCall {
     debugLog(`Request to ${addressOnly(call.url)}, model ${call.body.model}, attempt ${call.attempt}`)
     return new RecordedCall(call, this.context, value => this.withoutSecrets(value))
-  }
-
-  /** For a call that no retry could save. */
-  recordFailure(sessionId: string, failure: ApiFailure): void {
-    const { status, statusText, errorType, requestId, isInStream } = failure.details
-    const message = this.cleanText(failure.message)
-    if (status !== undefined && !isInStream && (status < 200 || status > 299)) {
-      writeCapturedApiError({ status, statusText, message, timestamp: Date.now() })
-    }
-    this.logError(sessionId, { error: { type: errorType, message }, request_id: requestId })
-  }
-
-  /** Another request has saved the turn, so nobody is to be told of the failure. */
-  forgetFailure(): void {
-    getLastApiError()
-  }
-
-  /** The application looks here for the reason of every error that it is told. */
-  logError(sessionId: string, report: { error: { type: string; message: string }; request_id?: string }): void {
-    if (!sessionId) return
-    const folder = join(configFolderOf(this.env), 'debug')
-    try {
-      mkdirSync(folder, { recursive: true })
-      const line = `${new Date().toISOString()} [ERROR] ${JSON.stringify(report)}\n`
-      appendFileSync(join(folder, `${sessionId}.txt`), line, { mode: 0o600 })
-    } catch (error) {
-      debugLog('The debug log could not be written:', errorText(error))
-    }
   }
 
   /** Keeps what the model says its tool calls are for. */
@@ -96,9 +63,8 @@ export class ProviderRecorder {
     if (named.length > 0) mergeAndWriteMetadata(metadata => Object.assign(metadata, Object.fromEntries(named)))
   }
 
-  private cleanText(text: string): string {
-    return redactCredentialText(this.secrets.reduce((clean, secret) => clean.replaceAll(secret, '[REDACTED]'), text))
-  }
+  readonly cleanText = (text: string): string =>
+    redactCredentialText(this.secrets.reduce((clean, secret) => clean.replaceAll(secret, '[REDACTED]'), text))
 
   /** The journal masks what looks like a key. Ours are known, whatever they look like. */
   private withoutSecrets<Value>(value: Value): Value {
@@ -125,16 +91,18 @@ export class RecordedCall {
   ) {
     if (!context) return
     const { model, messages, system, tools, stream, ...modelParameters } = call.body
+    const toolSchemaHash = tools ? sha256(JSON.stringify(tools)) : undefined
+    if (toolSchemaHash) this.keepTools(toolSchemaHash, tools, context)
     this.write('model.call.start', {
       provider: 'anthropic',
       transport: 'messages_api',
       model,
       modelParameters,
-      request: call.body,
+      request: { ...call.body, tools: Array.isArray(tools) ? tools.map(tool => tool.name) : tools },
       requestHash: sha256(call.json),
       promptVersion: system && sha256(JSON.stringify(system)).slice(0, 16),
       toolsetRevision: Array.isArray(tools) ? sha256(tools.map(tool => tool.name).join('\n')).slice(0, 16) : undefined,
-      toolSchemaHash: tools && sha256(JSON.stringify(tools)),
+      toolSchemaHash,
       operation: context.operation,
       agentVersion: context.agentVersion,
       appRelease: context.appRelease,
@@ -142,6 +110,17 @@ export class RecordedCall {
       retryReason: call.retryReason,
       parentManaged: context.parentManaged,
     })
+  }
+
+  /** The definitions of the tools are most of a request, and mostly the same: one file a day holds each set of them. */
+  private keepTools(hash: string, tools: unknown, { eventDir }: ProviderCallTraceContext): void {
+    const file = join(dirname(eventDir), `tools-${hash.slice(0, 16)}.json`)
+    if (existsSync(file)) return
+    try {
+      writeFileSync(file, JSON.stringify(sanitizeObservabilityValue(this.clean(tools))), { flag: 'wx', mode: 0o600 })
+    } catch {
+      // Another call has just written it, or the disk is full.
+    }
   }
 
   replied({ status, statusText }: Response): void {

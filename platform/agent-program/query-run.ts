@@ -1,5 +1,6 @@
 import { errorText } from '../../common/error-text'
 import { DEFAULT_MODEL } from '../../common/model-catalogue'
+import { failureOf, type ModelFailure } from '../../common/sessions/typed-error'
 import type { ResponseBlock } from '../agent-sdk/messages-api'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { SdkResultMessage, SdkUserMessage } from '../agent-sdk/types'
@@ -7,18 +8,19 @@ import { ApiFailure, streamResponse } from './api-client'
 import { BackgroundWork } from './background-work'
 import { compactConversation, compactWhenFull } from './compaction'
 import { configFolderOf, helperModel, resolveModel, setting } from './environment'
+import { pausedResponse } from './history'
 import { offeredTools } from './offered-tools'
 import type { ParentLink } from './parent-link'
 import { installProviderRecorder } from './provider-recorder'
 import { type Conversation, type QueryScope, UsageTotals } from './query-scope'
 import type { RemoteServers } from './remote-servers'
 import { buildRequest } from './request-body'
-import { sendError } from './response-relay'
 import { openSession, SessionStore } from './session-store'
 import { loadPluginSkills } from './skills'
+import { findStartProblem } from './start-problem'
 import { systemPromptOf } from './system-prompt'
 import type { NestedConversation, SideRequest } from './tools/tool-types'
-import { MAX_PAUSES, runTurnLoop, SHORTFALLS } from './turn-loop'
+import { MAX_PAUSES, runTurnLoop } from './turn-loop'
 
 const GO_ON = "The turn was interrupted. Go on with the user's latest message."
 
@@ -31,10 +33,10 @@ export interface QueryStart {
   signal: AbortSignal
 }
 
-type QueryEnd = Pick<SdkResultMessage, 'subtype' | 'is_error' | 'result' | 'errors' | 'structured_output'>
+type QueryEnd = Pick<SdkResultMessage, 'subtype' | 'is_error' | 'result' | 'failure' | 'structured_output'>
 
 const success = (result: string): QueryEnd => ({ subtype: 'success', is_error: false, result })
-const failure = (...errors: string[]): QueryEnd => ({ subtype: 'error_during_execution', is_error: true, errors })
+const failed = (failure: ModelFailure): QueryEnd => ({ subtype: 'error_during_execution', is_error: true, failure })
 
 /** Answers one user message, from `init` to `result`. */
 export async function runQuery(start: QueryStart, message: SdkUserMessage): Promise<void> {
@@ -44,9 +46,11 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
   const finish = (end: QueryEnd) =>
     parent.send({ type: 'result', ...end, usage: usage.total, model_usage: usage.byModel })
 
+  const problem = findStartProblem(options, env)
+  if (problem) return finish(failed(failureOf(problem)))
   const configFolder = configFolderOf(env)
   const session = openSession(configFolder, options)
-  if (!session) return finish(failure(`No conversation found with session ID: ${options.resume}`))
+  if (!session) return finish(failed(failureOf('conversation_lost')))
   parent.sessionId = session.id
 
   const background = new BackgroundWork((job, end) =>
@@ -76,9 +80,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     signal,
   }
   await parent.send({ type: 'system', subtype: 'init', tools: [...conversation.tools.keys()] })
-  if (!session.isForkPointFound) {
-    return finish(failure(`No message found with message.uuid of: ${options.resumeSessionAt}`))
-  }
+  if (!session.isForkPointFound) return finish(failed(failureOf('branch_point_lost')))
 
   let end: QueryEnd
   try {
@@ -87,8 +89,12 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
     signal.throwIfAborted()
     // Nobody is left to use what they find.
     background.stopAll({ shells: false })
-    if (error instanceof ApiFailure) end = { ...success(`API Error: ${error.text}`), is_error: true }
-    else end = failure(errorText(error))
+    const { cleanText } = installProviderRecorder()
+    const failure =
+      error instanceof ApiFailure
+        ? error.toModelFailure(cleanText)
+        : failureOf('unknown_error', { reason: cleanText(errorText(error)) })
+    end = failed(failure)
   }
   // A subagent ends with this program. What it found has to be there before the application stops reading.
   await background.subagentsEnded()
@@ -110,7 +116,7 @@ async function answer(
   }
   const compact = /^\/compact(?:\s+(.*))?$/is.exec(text ?? '')
   if (compact) {
-    if (!store.isEmpty) await compactNow(scope, conversation, compact[1])
+    if (!store.isEmpty) await compactConversation(scope, conversation, compact[1])
     return success('')
   }
 
@@ -122,45 +128,29 @@ async function answer(
   if (promptId) await scope.parent.send({ type: 'system', subtype: 'prompt_stored', prompt_ids: [promptId] })
   const end = await runTurnLoop(scope, conversation)
   if (end.shortfall === 'max_turns') {
-    return {
-      subtype: 'error_max_turns',
-      is_error: true,
-      errors: [`Reached maximum number of turns (${scope.options.maxTurns})`],
-    }
+    const reason = `Reached maximum number of turns (${scope.options.maxTurns})`
+    return { ...failed(failureOf('unknown_error', { reason })), subtype: 'error_max_turns' }
   }
-  if (end.shortfall) {
-    const message = SHORTFALLS[end.shortfall]
-    installProviderRecorder().logError(scope.sessionId, { error: { type: end.shortfall, message } })
-    await sendError(scope, conversation, end.shortfall, message)
-  }
+  // What has come of the answer stands.
+  if (end.shortfall) return { ...success(end.text), is_error: true, failure: failureOf(end.shortfall) }
   return { ...success(end.text), structured_output: end.structuredOutput }
-}
-
-async function compactNow(scope: QueryScope, conversation: Conversation, wishes: string | undefined): Promise<void> {
-  try {
-    await compactConversation(scope, conversation, wishes)
-  } catch (error) {
-    if (error instanceof ApiFailure && !error.details.isHtmlPage) {
-      await sendError(scope, conversation, error.code, error.text)
-    }
-    throw error
-  }
 }
 
 /** A request that leaves no trace in the conversation. */
 async function askBeside(scope: QueryScope, mainModel: string, request: SideRequest): Promise<ResponseBlock[]> {
-  const { env, sessionId, signal, usage } = scope
+  const { env, signal, usage } = scope
   const model = request.model ? resolveModel(env, request.model) : (helperModel(env) ?? mainModel)
   const messages = [...request.messages]
   const blocks: ResponseBlock[] = []
   for (let pauses = 0; ; pauses++) {
     const { system, tools, maxTokens } = request
     const content = { model, system, messages, tools }
-    const response = await streamResponse(buildRequest(content, { maxTokens }, env), { env, sessionId, signal })
+    const response = await streamResponse(buildRequest(content, { maxTokens }, env), { env, signal })
     usage.add(model, response.usage)
+    if (response.stop_reason === 'model_context_window_exceeded') throw ApiFailure.windowFull()
     blocks.push(...response.content)
     if (response.stop_reason !== 'pause_turn' || pauses === MAX_PAUSES) return blocks
-    messages.push({ role: 'assistant', content: response.content })
+    messages.splice(request.messages.length, 1, ...pausedResponse(blocks, model))
   }
 }
 

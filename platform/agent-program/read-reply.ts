@@ -1,9 +1,9 @@
 import { createParser } from 'eventsource-parser'
 import { cutText } from '../../common/cut-text'
 import { isRecord } from '../../common/is-record'
-import { buildProxyErrorMessage, looksLikeHtmlPayload } from '../agent-sdk/errors/error-vocabulary'
 import type { ApiStreamEvent } from '../agent-sdk/messages-api'
 import { ApiFailure } from './api-failure'
+import { describePage, isHtmlPage } from './html-page'
 import { StreamNormalizer } from './stream-normalizer'
 
 /** So long an endpoint may take to end its reply after the last event. Only an ended one frees its connection for the next. */
@@ -74,16 +74,14 @@ function refusalOf(reply: Response, text: string): ApiFailure {
   const { status, statusText } = reply
   const details = {
     status,
-    statusText: statusText || undefined,
     requestId: requestIdOf(reply),
     retryAfterMs: retryAfterOf(reply),
   }
-  if (looksLikeHtmlPayload(text.toLowerCase())) {
-    const message = buildProxyErrorMessage(text, `${status} ${text}`)
-    return new ApiFailure(message, { ...details, errorType: 'proxy_error', isHtmlPage: true })
+  if (isHtmlPage(text)) {
+    return new ApiFailure(describePage(status, text), { ...details, errorType: 'proxy_error', isHtmlPage: true })
   }
   const error = errorOf(parseRecord(text) ?? {})
-  const message = error.message || cutText(text.trim(), 1_000) || statusText || 'The endpoint gave no reason.'
+  const message = error.message || cutText(text.trim(), 1_000) || statusText
   return new ApiFailure(message, { ...details, errorType: error.type ?? 'error' })
 }
 

@@ -2,19 +2,16 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { APP_VERSION, App_Name } from '../../common/app-constants'
-import { BLOCKED_ENV_VARS } from '../../common/blocked-env-vars'
 import { errorText } from '../../common/error-text'
 import type { ToolDescription } from '../agent-sdk/in-process-server'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { McpServerStatus, RemoteServerConfig, StdioServerConfig } from '../agent-sdk/types'
+import { toolServerEnvironment } from '../child-environment'
 
 const CONNECT_MS = 30_000
 /** Counted anew with every sign of progress. */
 const CALL_MS = 10 * 60_000
 const GOODBYE_MS = 1_000
-
-/** Variables that only requests to the model need. */
-const OWN_CREDENTIALS = ['ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_CUSTOM_HEADERS']
 
 interface ConnectedServer {
   client: Client
@@ -98,14 +95,10 @@ async function transportFor(
     }
     case 'stdio': {
       const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js')
-      const withheld = new Set([...BLOCKED_ENV_VARS, ...OWN_CREDENTIALS])
-      const inherited = Object.entries(env).filter(
-        (entry): entry is [string, string] => entry[1] !== undefined && !withheld.has(entry[0]),
-      )
       return new StdioClientTransport({
         command: config.command,
         args: config.args,
-        env: { ...Object.fromEntries(inherited), ...config.env },
+        env: { ...toolServerEnvironment(env), ...config.env },
         // What servers chat about on their error output is no failure of this program.
         stderr: 'ignore',
       })

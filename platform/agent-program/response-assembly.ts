@@ -13,13 +13,15 @@ export class ResponseAssembly {
   private stopReason: ApiResponse['stop_reason'] = null
   private stopSequence: string | null = null
   private usage: ApiUsage = { input_tokens: 0, output_tokens: 0 }
-  private readonly blocks: ResponseBlock[] = []
-  private readonly inputs: string[] = []
+  private blocks: ResponseBlock[] = []
+  private inputs: string[] = []
 
   take(event: ApiStreamEvent): void {
     switch (event.type) {
       case 'message_start':
         this.start = event.message
+        this.blocks = []
+        this.inputs = []
         this.usage = { ...this.usage, ...event.message.usage }
         break
       case 'content_block_start':
@@ -30,7 +32,8 @@ export class ResponseAssembly {
         const { delta } = event
         if (delta.type === 'text_delta' && block?.type === 'text') block.text += delta.text
         if (delta.type === 'thinking_delta' && block?.type === 'thinking') block.thinking += delta.thinking
-        if (delta.type === 'signature_delta' && block?.type === 'thinking') block.signature = delta.signature
+        if (delta.type === 'signature_delta' && block?.type === 'thinking')
+          block.signature = (block.signature ?? '') + delta.signature
         if (delta.type === 'input_json_delta') {
           this.inputs[event.index] = (this.inputs[event.index] ?? '') + delta.partial_json
         }

@@ -1,5 +1,4 @@
 import type { ApiStreamEvent, ResponseBlock } from '../agent-sdk/messages-api'
-import type { AssistantErrorCode } from '../agent-sdk/types'
 import { isToolUse } from './history'
 import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
@@ -7,6 +6,9 @@ import { type ReceivedResponse, ResponseAssembly } from './response-assembly'
 
 /** The tool through which a model gives an answer of a wanted form. Nobody outside sees it. */
 export const ANSWER_TOOL = 'structured_answer'
+
+/** So much of what a user has read can be lost with the computer's power. */
+const PIECE_MS = 300
 
 /**
  * Passes one response on while it comes. The application learns the whole response before its stop reason,
@@ -19,10 +21,15 @@ export class ResponseRelay {
   private toolIds = new Map<number, string>()
   private ending: ApiStreamEvent[] = []
   private received = new ResponseAssembly()
+  private unkept = ''
+  private isFirstPiece = true
+  private nextPiece: NodeJS.Timeout | undefined
 
   constructor(
     private readonly scope: QueryScope,
     private readonly conversation: Conversation,
+    /** Otherwise a pause counts as the end. */
+    private readonly mayPause = true,
   ) {
     const { includePartialMessages, outputFormat } = scope.options
     this.showsStream = Boolean(includePartialMessages) && !outputFormat && conversation.parentToolUseId === null
@@ -31,23 +38,46 @@ export class ResponseRelay {
   take(event: ApiStreamEvent): void {
     const { store } = this.conversation
     if (event.type === 'message_start') {
-      // After a broken connection the response starts again, still as the same one.
+      // The response starts again, still as the same one.
       this.dropCalls()
       this.id ??= store.acceptId(event.message.id, 'msg_')
       this.ending = []
       this.received = new ResponseAssembly()
+      this.dropPiece()
+      this.isFirstPiece = true
       this.show({ ...event, message: { ...event.message, id: this.id } })
     } else if (event.type === 'content_block_start' && event.content_block.type === 'tool_use') {
       const id = store.acceptId(event.content_block.id, 'toolu_')
       this.toolIds.set(event.index, id)
       this.show({ ...event, content_block: { ...event.content_block, id } })
-    } else if (event.type === 'message_delta' || event.type === 'message_stop') this.ending.push(event)
+    } else if (event.type === 'message_delta') {
+      this.ending.push({ ...event, delta: { ...event.delta, stop_reason: this.stopReasonOf(event.delta) } })
+    } else if (event.type === 'message_stop') this.ending.push(event)
     else this.show(event)
     this.received.take(event)
+    if (!this.showsStream || event.type !== 'content_block_delta' || event.delta.type !== 'text_delta') return
+    this.unkept += event.delta.text
+    this.nextPiece ??= setTimeout(() => this.keepPiece(), PIECE_MS)
+  }
+
+  private keepPiece(): void {
+    const { store, model } = this.conversation
+    const { unkept, isFirstPiece, id } = this
+    this.dropPiece()
+    if (!id) return
+    store.addPiece({ ...this.received.response(), id }, model, unkept, isFirstPiece)
+    this.isFirstPiece = false
+  }
+
+  private dropPiece(): void {
+    clearTimeout(this.nextPiece)
+    this.nextPiece = undefined
+    this.unkept = ''
   }
 
   /** The response was stopped or broke off. What the user has read of it belongs to the conversation. */
   keepPart(): void {
+    this.dropPiece()
     const response = this.received.response()
     const content = response.content.filter(block => block.type === 'text' && block.text.trim() !== '')
     this.received = new ResponseAssembly()
@@ -58,10 +88,12 @@ export class ResponseRelay {
 
   /** Answers the response as the conversation keeps it. */
   async finish(received: ReceivedResponse): Promise<ReceivedResponse> {
+    this.dropPiece()
     const { store, model, parentToolUseId } = this.conversation
     const toolIds = [...this.toolIds].sort(([one], [other]) => one - other).map(([, id]) => id)
     const response: ReceivedResponse = {
       ...received,
+      stop_reason: this.stopReasonOf(received),
       id: this.id ?? store.acceptId(received.id, 'msg_'),
       content: received.content.map(block =>
         isToolUse(block) ? { ...block, id: toolIds.shift() ?? block.id } : block,
@@ -86,14 +118,8 @@ export class ResponseRelay {
     return response
   }
 
-  /** Tells that the response will not come. */
-  async fail(error: AssistantErrorCode, text: string): Promise<void> {
-    this.dropCalls()
-    await sendError(this.scope, this.conversation, error, text)
-  }
-
   /** Calls that were shown and will never run need an end too. */
-  private dropCalls(): void {
+  dropCalls(): void {
     const content = [...this.toolIds.values()].map(id => ({
       type: 'tool_result' as const,
       tool_use_id: id,
@@ -105,6 +131,10 @@ export class ResponseRelay {
     this.scope.parent.send({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: null })
   }
 
+  private stopReasonOf({ stop_reason }: Pick<ReceivedResponse, 'stop_reason'>): ReceivedResponse['stop_reason'] {
+    return stop_reason === 'pause_turn' && !this.mayPause ? 'end_turn' : stop_reason
+  }
+
   private show(event: ApiStreamEvent): void {
     if (this.showsStream) this.scope.parent.send({ type: 'stream_event', event, parent_tool_use_id: null })
   }
@@ -112,18 +142,3 @@ export class ResponseRelay {
 
 /** Endpoints may send blocks for themselves. */
 const isShown = ({ type }: ResponseBlock): boolean => ['text', 'thinking', 'redacted_thinking'].includes(type)
-
-/** An `assistant` message without content, for a response that failed or was cut. */
-export const sendError = (
-  { parent }: QueryScope,
-  { store }: Conversation,
-  error: AssistantErrorCode,
-  text: string,
-): Promise<void> =>
-  parent.send({
-    type: 'assistant',
-    message: { id: store.acceptId(undefined, 'msg_'), content: [] },
-    parent_tool_use_id: null,
-    error,
-    error_text: text,
-  })

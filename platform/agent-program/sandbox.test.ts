@@ -148,6 +148,18 @@ it('a folder around a hidden one does not bring it back', () => {
   expect(mounts.at(-1)).toEqual({ path: at('home/secret'), access: 'hidden' })
 })
 
+it.runIf(process.platform === 'linux')('an approved folder does not bring back the machine’s temporary files', () => {
+  const standIns = ['tmp', 'var-tmp'].map(name => at(`room/${name}`))
+  for (const folder of standIns) mkdirSync(folder, { recursive: true })
+  const mounts = sandboxMounts({
+    filesystem: { allowWrite: [], denyRead: [], allowRead: [], denyWrite: [] },
+    approvedWrites: [{ path: '/new', folder: '/' }],
+    room: { folder: at('room'), keeps: [] },
+  })
+  const last = (path: string) => mounts.findLast(mount => mount.path === path)
+  expect([last('/tmp')?.source, last('/var/tmp')?.source, last('/run')?.access]).toEqual([...standIns, 'hidden'])
+})
+
 it('writes the same limits as a Seatbelt profile', () => {
   const { command, args } = sandboxCommand(
     { command: '/bin/bash', args: ['-c', 'ls'] },

@@ -2,10 +2,11 @@ import { execFile } from 'node:child_process'
 import { realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
-import type { ApprovedWrite, SandboxSettings } from '../agent-sdk/types'
+import type { ApprovedWrite, Room, SandboxSettings } from '../agent-sdk/types'
 import { openForWriting } from './approved-writes'
 import { findProgram } from './find-program'
 import { isInside } from './is-inside'
+import { keptOfRun, listSockets, SOCKET_FOLDERS, standInFor, TEMPORARY_PLACES } from './room'
 
 /** A program that the system runs for us. */
 export interface CommandLine {
@@ -29,8 +30,8 @@ export interface SandboxLimits {
   filesystem: NonNullable<SandboxSettings['filesystem']>
   /** Files and folders that the user lets this command write. */
   approvedWrites?: readonly ApprovedWrite[]
-  /** A folder for temporary files that stays writable. */
-  temporaryFolder?: string
+  /** Without it the machine's temporary folders and sockets are there. */
+  room?: Room
   /** Without it the network is open. */
   network?: SandboxNetwork | 'closed'
 }
@@ -93,15 +94,21 @@ export function sandboxCommand(inner: CommandLine, limits: SandboxLimits, backen
 interface Mount {
   path: string
   access: 'read-only' | 'writable' | 'hidden'
+  /** The folder that stands in for it. */
+  source?: string
 }
 
 /** The mounts in order; a later one covers what lies below it. */
-export function sandboxMounts({ filesystem, approvedWrites = [], temporaryFolder }: SandboxLimits): Mount[] {
+export function sandboxMounts({ filesystem, approvedWrites = [], room }: SandboxLimits): Mount[] {
   const allowWrite = existing(filesystem.allowWrite)
   const denyRead = existing(filesystem.denyRead)
   const everythingWritable = allowWrite.includes('/')
   const mounts: Mount[] = [{ path: '/', access: everythingWritable ? 'writable' : 'read-only' }]
-  if (!everythingWritable) mounts.push(...openForWriting(approvedWrites))
+  const ofRoom = room ? roomMounts(room) : []
+  const opened = everythingWritable ? [] : openForWriting(approvedWrites)
+  mounts.push(...ofRoom, ...opened)
+  // A folder around the room's own places has brought the machine's back.
+  if (opened.some(({ path }) => path === '/' || path === '/var')) mounts.push(...ofRoom)
   const isHidden = (path: string) => mounts.findLast(mount => isInside(path, mount.path))?.access === 'hidden'
   /** A mount brings back the whole folder, so what was decided for places inside it is said again. */
   const reveal = (path: string, access: 'read-only' | 'writable') => {
@@ -110,7 +117,11 @@ export function sandboxMounts({ filesystem, approvedWrites = [], temporaryFolder
   }
 
   for (const path of allowWrite) if (path !== '/') mounts.push({ path, access: 'writable' })
-  for (const path of denyRead) mounts.push({ path, access: 'hidden' })
+  // Where the user lets a command write, it gets what it asked for.
+  const socketFolders = existing(room ? SOCKET_FOLDERS : []).filter(
+    folder => !opened.some(({ path }) => isInside(path, folder)),
+  )
+  for (const path of [...socketFolders, ...denyRead]) mounts.push({ path, access: 'hidden' })
   for (const path of existing(filesystem.allowRead).filter(isHidden)) {
     reveal(path, allowWrite.some(writable => isInside(path, writable)) ? 'writable' : 'read-only')
   }
@@ -121,8 +132,29 @@ export function sandboxMounts({ filesystem, approvedWrites = [], temporaryFolder
       if (mount.access === 'writable' && isInside(mount.path, path)) mounts[index] = { ...mount, access: 'read-only' }
     }
   }
-  if (temporaryFolder) mounts.push({ path: realpathSync(temporaryFolder), access: 'writable' })
   return mounts
+}
+
+function roomMounts(room: Room): Mount[] {
+  const standIns = TEMPORARY_PLACES.filter(place => existing([place])[0] === place).map(
+    (path): Mount => ({ path, access: 'writable', source: standInFor(path, room.folder) }),
+  )
+  const replaced = [...existing(['/run']), ...standIns.map(({ path }) => path)]
+  const kept = existing([...room.keeps, ...keptOfRun()]).filter(path => replaced.some(place => isInside(path, place)))
+  return [
+    ...existing(['/run']).map((path): Mount => ({ path, access: 'hidden' })),
+    ...standIns,
+    ...kept.map((path): Mount => ({ path, access: 'read-only' })),
+    { path: room.folder, access: 'writable' },
+  ]
+}
+
+/** The sockets of other programs that the mounts leave in sight. */
+function visibleSockets(mounts: readonly Mount[]): string[] {
+  return existing(listSockets()).filter(path => {
+    const mount = mounts.findLast(mount => isInside(path, mount.path))
+    return mount?.access !== 'hidden' && !mount?.source
+  })
 }
 
 /** Real paths, outer folders first. */
@@ -145,8 +177,9 @@ function bubblewrapArguments(limits: SandboxLimits): string[] {
   const mounts = sandboxMounts(limits)
   const args: string[] = []
   const hiddenFolders = new Set<string>()
-  for (const { path, access } of mounts) {
-    if (access === 'writable') args.push('--bind', path, path)
+  const sockets = limits.room ? visibleSockets(mounts) : []
+  for (const { path, access, source = path } of mounts) {
+    if (access === 'writable') args.push('--bind', source, path)
     // Somebody else may have removed it meanwhile.
     else if (access === 'read-only') args.push('--ro-bind-try', path, path)
     else if (statSync(path).isDirectory()) {
@@ -157,14 +190,18 @@ function bubblewrapArguments(limits: SandboxLimits): string[] {
     else args.push('--ro-bind', '/dev/null', path)
     if (path === '/') args.push('--dev', '/dev', '--proc', '/proc')
   }
+  for (const path of sockets) args.push('--ro-bind', '/dev/null', path)
   // Last, because the folders that come back need their mount points. What is written here would vanish unnoticed.
   for (const path of hiddenFolders) {
     if (mounts.findLast(mount => mount.path === path)?.access === 'hidden') args.push('--remount-ro', path)
   }
-  // Through the files of another process in /proc a command could leave the sandbox.
-  args.push('--unshare-pid')
+  // Through the files of another process in /proc, or memory that it shares, a command could leave the sandbox.
+  args.push('--unshare-pid', '--unshare-ipc')
   if (process.getuid?.() === 0) {
     args.push('--cap-drop', 'ALL', ...ROOT_CAPABILITIES.flatMap(name => ['--cap-add', `CAP_${name}`]))
+    // Root would change the whole machine there, such as the program that takes care of crashes.
+    const settings = limits.room ? existing(['/proc/sys', '/proc/sysrq-trigger']) : []
+    args.push(...settings.flatMap(path => ['--ro-bind', path, path]))
   }
   if (limits.network) {
     args.push('--unshare-net')
@@ -187,6 +224,16 @@ function seatbeltProfile(limits: SandboxLimits): string {
       rules.push(`(allow file-read* ${where})`, `(${access === 'writable' ? 'allow' : 'deny'} file-write* ${where})`)
     }
     if (path === '/') rules.push('(allow file-write* (subpath "/dev"))')
+  }
+  if (limits.room) {
+    // Sockets of other programs, and what a program tells another one to do.
+    const own = [limits.room.folder, ...existing(limits.filesystem.allowWrite)]
+    rules.push(
+      '(deny network-outbound (subpath "/"))',
+      '(allow network-outbound (literal "/private/var/run/mDNSResponder"))',
+      ...own.map(path => `(allow network-outbound (subpath ${quoted(path)}))`),
+      '(deny appleevent-send)',
+    )
   }
   if (limits.network) {
     rules.push('(deny network*)')

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { AbortError, createToolServer, tool } from '../agent-sdk'
@@ -35,7 +35,7 @@ describe('a stored conversation', () => {
     const child = lost.result.session_id
     expect(lost.messages).toMatchObject([
       { subtype: 'init', session_id: child },
-      { type: 'result', is_error: true, errors: ['No message found with message.uuid of: msg_gone'] },
+      { type: 'result', is_error: true, failure: { code: 'branch_point_lost' } },
     ])
     await program.ask('All of it?', { resume: child })
     expect(said(4)).toEqual([...(said(2) ?? []), 'assistant: Ada.', 'user: All of it?'])
@@ -45,9 +45,7 @@ describe('a stored conversation', () => {
     program = await startTestProgram()
     for (const resume of ['6f9619ff-8b86-d011-b42d-00c04fc964ff', '../../etc/passwd']) {
       const { messages } = await program.ask('Go on.', { resume })
-      expect(messages).toMatchObject([
-        { type: 'result', session_id: '', errors: [`No conversation found with session ID: ${resume}`] },
-      ])
+      expect(messages).toMatchObject([{ type: 'result', session_id: '', failure: { code: 'conversation_lost' } }])
     }
   })
 
@@ -157,7 +155,6 @@ describe('compaction', () => {
     const resume = result.session_id
     expect((await program.ask('Who am I?', { resume })).result).toMatchObject({ is_error: false, result: 'Ada.' })
     expect(said(4)).toEqual([expect.stringMatching(/^user: .*SUMMARY \| Who am I\?$/s)])
-    expect(existsSync(join(program.folder, 'api-error.json'))).toBe(false)
     // Without a summary the refusal counts.
     expect((await program.ask('Sure?', { resume })).result).toMatchObject({ is_error: true })
   })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ApiMessage, ApiResponse, RequestBlock, TextBlock } from '../agent-sdk/messages-api'
 import type { ProgramOptions } from '../agent-sdk/protocol'
@@ -37,7 +38,10 @@ export class SessionStore {
 
   /** A conversation of its own that begins like this one, up to and including the given response. */
   fork(file: string | undefined, lastResponse?: string): { store: SessionStore; isFound: boolean } {
-    const end = this.entries.findIndex(entry => entry.type === 'assistant' && entry.id === lastResponse) + 1
+    const end =
+      this.entries.findLastIndex(
+        entry => (entry.type === 'assistant' || entry.type === 'piece') && entry.id === lastResponse,
+      ) + 1
     const store = new SessionStore(file)
     store.append(...(end > 0 ? this.entries.slice(0, end) : this.entries))
     return { store, isFound: lastResponse === undefined || end > 0 }
@@ -72,16 +76,30 @@ export class SessionStore {
     this.append({ type: 'user', uuid: randomUUID(), content: blocks, ...(promptId && { promptIds: [promptId] }) })
   }
 
-  addResponse({ id, content, usage }: ApiResponse, model: string): void {
+  addResponse({ id, content, usage, stop_reason }: ApiResponse, model: string): void {
     const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = usage
     const cached = (cache_read_input_tokens ?? 0) + (cache_creation_input_tokens ?? 0)
-    this.append({ type: 'assistant', id, model, content, contextTokens: input_tokens + cached + output_tokens })
+    // Only the endpoint knows its window: when that is full, no count says more.
+    const isFull = stop_reason === 'model_context_window_exceeded'
+    const contextTokens = isFull ? Number.MAX_SAFE_INTEGER : input_tokens + cached + output_tokens
+    this.append({ type: 'assistant', id, model, content, contextTokens })
+  }
+
+  /** A crash of the whole computer must not take what the user has read. */
+  addPiece({ id, usage }: ApiResponse, model: string, text: string, isFirst: boolean): void {
+    this.append({ type: 'piece', id, model, text, contextTokens: usage.input_tokens, isFirst })
   }
 
   /** The user's message that waits for an answer; nothing while the results of tools do. */
   get openQuestion(): UserEntry | undefined {
     const last = this.entries.at(-1)
     return last?.type === 'user' && !last.content.some(isToolResult) && !last.isNote ? last : undefined
+  }
+
+  /** Whether the endpoint, which had answered before, has refused the conversation since for a reason that nobody knows. */
+  get wasRefused(): boolean {
+    const answered = this.entries.findLastIndex(({ type }) => type === 'assistant' || type === 'summary')
+    return answered >= 0 && this.entries.findLastIndex(({ type }) => type === 'refused') > answered
   }
 
   /** What the application has to tell the model behind the results of its calls. */
@@ -113,8 +131,9 @@ export class SessionStore {
 
   private remember(entry: SessionEntry): void {
     this.entries.push(entry)
-    if (entry.type !== 'assistant') return
+    if (entry.type !== 'assistant' && entry.type !== 'piece') return
     this.knownIds.add(entry.id)
+    if (entry.type === 'piece') return
     for (const { id } of entry.content.filter(isToolUse)) this.knownIds.add(id)
   }
 }
@@ -128,6 +147,15 @@ export interface OpenedSession {
 
 export const conversationFile = (configFolder: string, id: string): string =>
   join(configFolder, 'sessions', `${id}.jsonl`)
+
+/** With those of its subagents. */
+export async function removeConversation(configFolder: string, id: string): Promise<void> {
+  const folder = dirname(conversationFile(configFolder, id))
+  const names = await readdir(folder).catch(() => [])
+  await Promise.all(
+    names.filter(name => name.startsWith(`${id}.`)).map(name => rm(join(folder, name), { force: true })),
+  )
+}
 
 /** Nothing when the conversation to resume does not exist. */
 export function openSession(
@@ -160,7 +188,9 @@ export function parseEntry(line: string): SessionEntry | undefined {
 /** The blocks of a message are as this class wrote them. */
 function isWhole(entry: Partial<SessionEntry> | null): entry is SessionEntry {
   if (entry?.type === 'user' || entry?.type === 'assistant') return Array.isArray(entry.content)
-  return entry?.type === 'summary' ? typeof entry.text === 'string' : entry?.type === 'withdrawn'
+  return entry?.type === 'summary' || entry?.type === 'piece'
+    ? typeof entry.text === 'string'
+    : entry?.type === 'withdrawn' || entry?.type === 'refused'
 }
 
 const IMAGE_TOKENS = 1_600

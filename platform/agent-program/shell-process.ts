@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { constants, tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { ApprovedWrite } from '../agent-sdk/types'
+import { commandEnvironment } from '../child-environment'
+import { temporaryFolderIn } from './room'
 import { type CommandLine, sandboxAvailability, sandboxCommand, sandboxFilesystem, wantsSandbox } from './sandbox'
 import { DomainProxy } from './sandbox-network'
 
@@ -71,7 +73,12 @@ async function confine(
   start: ShellStart,
   { env, options, approvedWrites }: ShellSurroundings,
 ): Promise<{ line: CommandLine; env: NodeJS.ProcessEnv }> {
-  const commandEnv = { ...env, ...options.sandbox?.commandVariables }
+  const { room, privateVariables = [], commandVariables } = options.sandbox ?? {}
+  const commandEnv = { ...(room ? commandEnvironment(env) : env) }
+  for (const name of privateVariables) delete commandEnv[name]
+  Object.assign(commandEnv, commandVariables)
+  // Never without a value: "rm -rf $TMPDIR/*" is harmless only then.
+  commandEnv.TMPDIR = room ? temporaryFolderIn(room) : commandEnv.TMPDIR || tmpdir()
   if (!wantsSandbox(options, start)) return { line: inner, env: commandEnv }
   const availability = await sandboxAvailability(env)
   const locked = options.managedSettings?.sandbox.network
@@ -85,15 +92,10 @@ async function confine(
     )
   }
   const filesystem = sandboxFilesystem(options.sandbox)
-  const temporaryFolder = filesystem.allowWrite.includes('/') ? undefined : ownTemporaryFolder()
   const proxy = locked && (await domainProxy(locked.allowedDomains, env))
-  const limits = { filesystem, approvedWrites, temporaryFolder, network: proxy?.network }
-  // The sandbox's own first process is visible from inside, with all that it was started with.
-  for (const name of options.sandbox?.privateVariables ?? []) delete commandEnv[name]
-  return {
-    line: sandboxCommand(proxy ? proxy.connect(inner) : inner, limits, availability.backend),
-    env: temporaryFolder ? { ...commandEnv, TMPDIR: temporaryFolder } : commandEnv,
-  }
+  const limits = { filesystem, approvedWrites, room, network: proxy?.network }
+  const line = sandboxCommand(proxy ? proxy.connect(inner) : inner, limits, availability.backend)
+  return { line, env: commandEnv }
 }
 
 let proxyStart: Promise<DomainProxy> | undefined
@@ -101,14 +103,4 @@ let proxyStart: Promise<DomainProxy> | undefined
 function domainProxy(allowedDomains: string[], env: NodeJS.ProcessEnv): Promise<DomainProxy> {
   proxyStart ??= DomainProxy.start(allowedDomains, env)
   return proxyStart
-}
-
-/** The system's folder for temporary files is read-only in the sandbox. This one serves all commands of the user. */
-function ownTemporaryFolder(): string {
-  const user = process.getuid?.() ?? 0
-  const folder = join(tmpdir(), `korvane-shell-${user}`)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  // Everybody may write to the system's folder, and somebody else may have taken the name.
-  const info = lstatSync(folder)
-  return info.isDirectory() && info.uid === user ? folder : mkdtempSync(`${folder}-`)
 }

@@ -2,26 +2,22 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { ProgramOptions } from '../agent-sdk/protocol'
-import { permissionProblem } from './start-problem'
+import { findStartProblem } from './start-problem'
 import { startTestProgram } from './testing/test-program'
 
 it('ends at once and says why when its configuration file is damaged', async () => {
   const program = await startTestProgram()
   writeFileSync(join(program.folder, '.claude.json'), '{"hasCompletedOnb')
-  let output = ''
-  const stderr = (chunk: string) => {
-    output += chunk
-  }
-  await expect(program.ask('Hi.', { stderr })).rejects.toThrow('process exited with code 1')
-  expect(output).toMatch(/^claude\.json .*configuration file.*\n$/)
+  const { result } = await program.ask('Hi.')
+  expect(result).toMatchObject({ is_error: true, failure: { code: 'damaged_configuration' } })
+  expect(program.model.requests).toEqual([])
   await program.close()
 })
 
 it('refuses to skip every question as root only', () => {
   const options = { permissionMode: 'bypassPermissions', allowDangerouslySkipPermissions: true } as ProgramOptions
-  expect(permissionProblem(options, true)).toContain(
-    '--dangerously-skip-permissions cannot be used with root/sudo privileges',
-  )
-  expect(permissionProblem(options, false)).toBeUndefined()
-  expect(permissionProblem({ ...options, allowDangerouslySkipPermissions: false }, true)).toBeUndefined()
+  const env = { CLAUDE_CONFIG_DIR: '/missing' }
+  expect(findStartProblem(options, env, true)).toBe('root_refused')
+  expect(findStartProblem(options, env, false)).toBeUndefined()
+  expect(findStartProblem({ ...options, allowDangerouslySkipPermissions: false }, env, true)).toBeUndefined()
 })

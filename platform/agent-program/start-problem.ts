@@ -1,34 +1,32 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ErrorCode } from '../../common/sessions/error-definitions'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import { configFolderOf } from './environment'
 import { skipsPermissions } from './permission-flow'
 
-// The application recognises both texts and acts on them.
+/** Why this program can't begin. The application repairs a damaged configuration file and starts it again. */
+export function findStartProblem(
+  options: ProgramOptions,
+  env: NodeJS.ProcessEnv,
+  isRoot = process.platform !== 'win32' && process.geteuid?.() === 0,
+): ErrorCode | undefined {
+  if (isConfigurationDamaged(env)) return 'damaged_configuration'
+  // Without questions every command would run with all rights of the machine.
+  return skipsPermissions(options) && isRoot ? 'root_refused' : undefined
+}
 
-/** The application writes this file and repairs it when it hears of damage. */
-export function configurationProblem(env: NodeJS.ProcessEnv): string | undefined {
+function isConfigurationDamaged(env: NodeJS.ProcessEnv): boolean {
   let text: string
   try {
     text = readFileSync(join(configFolderOf(env), '.claude.json'), 'utf8')
   } catch {
-    return undefined
+    return false
   }
   try {
     const content: unknown = JSON.parse(text)
-    if (typeof content === 'object' && content !== null && !Array.isArray(content)) return undefined
+    return typeof content !== 'object' || content === null || Array.isArray(content)
   } catch {
-    // No JSON at all.
+    return true
   }
-  return 'claude.json is a corrupted configuration file: it holds no JSON object'
-}
-
-/** Without questions every command would run with all rights of the machine. */
-export function permissionProblem(
-  options: ProgramOptions,
-  isRoot = process.platform !== 'win32' && process.geteuid?.() === 0,
-): string | undefined {
-  return skipsPermissions(options) && isRoot
-    ? '--dangerously-skip-permissions cannot be used with root/sudo privileges for security reasons'
-    : undefined
 }

@@ -1,5 +1,13 @@
 import { isRecord } from '../../common/is-record'
-import type { ApiStreamEvent, ApiUsage, BlockDelta, ResponseBlock, StopReason } from '../agent-sdk/messages-api'
+import type {
+  ApiResponse,
+  ApiStreamEvent,
+  ApiUsage,
+  BlockDelta,
+  ResponseBlock,
+  StopReason,
+} from '../agent-sdk/messages-api'
+import { type TextPart, ThinkTags } from './think-tags'
 
 type Fields = Record<string, unknown>
 
@@ -19,16 +27,19 @@ const BLOCK_OF_DELTA = {
 } as const
 
 /**
- * Makes of what a compatible endpoint sends the stream of the Messages API: one start, blocks that are whole and
- * numbered in order, one stop reason that fits the content, one stop. Nothing after it has to doubt an event.
+ * Makes of what a compatible endpoint sends the stream of the Messages API: blocks that are whole and numbered in order,
+ * one stop reason that fits the content, one stop. Text holds no reasoning. A second start means that what came before
+ * counts no more. Nothing after it has to doubt an event.
  */
 export class StreamNormalizer {
   isStopped = false
-  private isStarted = false
+  private message: ApiResponse | undefined
   private blockCount = 0
   private hasCalls = false
   /** By the endpoint's number, which it may use again or leave out. */
   private readonly blocks = new Map<unknown, OpenBlock>()
+  /** The text that is being written, with the endpoint's number of its block. */
+  private writing: { number: unknown; tags: ThinkTags } | undefined
   private stopReason = ''
   private stopSequence: string | null = null
   private usage: Partial<ApiUsage> = {}
@@ -51,6 +62,7 @@ export class StreamNormalizer {
         this.extendBlock(event.index, fieldsOf(event.delta))
         break
       case 'content_block_stop': {
+        if (this.writing?.number === event.index) this.endText()
         const open = this.blocks.get(event.index)
         if (open) this.emit({ type: 'content_block_stop', index: open.index })
         break
@@ -80,21 +92,24 @@ export class StreamNormalizer {
   }
 
   private start({ id, model, usage }: Fields = {}): void {
-    if (this.isStarted) return
-    this.isStarted = true
-    this.emit({
-      type: 'message_start',
-      message: {
-        id: textOf(id),
-        type: 'message',
-        role: 'assistant',
-        model: textOf(model),
-        content: [],
-        stop_reason: null,
-        stop_sequence: null,
-        usage: { input_tokens: 0, output_tokens: 0, ...countsOf(usage) },
-      },
-    })
+    if (this.message) return
+    this.message = {
+      id: textOf(id),
+      type: 'message',
+      role: 'assistant',
+      model: textOf(model),
+      content: [],
+      stop_reason: null,
+      stop_sequence: null,
+      usage: { input_tokens: 0, output_tokens: 0, ...countsOf(usage) },
+    }
+    this.emit({ type: 'message_start', message: this.message })
+  }
+
+  private startOver(): void {
+    this.blocks.clear()
+    this.blockCount = 0
+    if (this.message) this.emit({ type: 'message_start', message: this.message })
   }
 
   private startBlock(number: unknown, given: Fields): void {
@@ -103,22 +118,56 @@ export class StreamNormalizer {
     // Some endpoints repeat the start of a call before each piece of it.
     if (given.type === 'tool_use' && known?.type === 'tool_use' && (given.id ? given.id === known.id : !given.name))
       return
+    this.endText()
+    // A text begins with its first words.
+    if (given.type === 'text') {
+      this.blocks.delete(number)
+      this.extendBlock(number, { type: 'text_delta', text: given.text })
+    } else this.openBlock(number, given)
+  }
+
+  private openBlock(number: unknown, given: Fields): void {
     this.start()
     const open = { index: this.blockCount++, block: emptyBlock(given) }
     this.blocks.set(number, open)
     this.hasCalls ||= given.type === 'tool_use'
     this.emit({ type: 'content_block_start', index: open.index, content_block: open.block })
-    const { type, text, input } = given
-    if (type === 'text' && textOf(text)) this.extendBlock(number, { type: 'text_delta', text })
+    const { input } = given
     if (textOf(input) && input !== '{}') this.extendBlock(number, { type: 'input_json_delta', partial_json: input })
   }
 
   private extendBlock(number: unknown, given: Fields): void {
     const delta = deltaOf(given)
-    if (!delta) return
+    if (delta?.type === 'text_delta') this.write(number, delta.text)
+    else if (delta) this.passDelta(number, delta)
+  }
+
+  private write(number: unknown, text: string): void {
+    if (this.writing?.number !== number) this.endText()
+    this.writing ??= { number, tags: new ThinkTags(this.blockCount === 0) }
+    this.passText(number, this.writing.tags.take(text))
+  }
+
+  private endText(): void {
+    const { writing } = this
+    this.writing = undefined
+    if (writing) this.passText(writing.number, writing.tags.end())
+  }
+
+  private passText(number: unknown, parts: readonly TextPart[]): void {
+    for (const { type, text, startsOver } of parts) {
+      if (startsOver) this.startOver()
+      this.passDelta(
+        number,
+        type === 'text' ? { type: 'text_delta', text } : { type: 'thinking_delta', thinking: text },
+      )
+    }
+  }
+
+  private passDelta(number: unknown, delta: BlockDelta): void {
     const type = BLOCK_OF_DELTA[delta.type]
     // Arguments cannot begin a call: they don't name its tool.
-    if (type !== 'tool_use' && this.blocks.get(number)?.block.type !== type) this.startBlock(number, { type })
+    if (type !== 'tool_use' && this.blocks.get(number)?.block.type !== type) this.openBlock(number, { type })
     const open = this.blocks.get(number) ?? [...this.blocks.values()].at(-1)
     if (open) this.emit({ type: 'content_block_delta', index: open.index, delta })
   }
@@ -131,6 +180,7 @@ export class StreamNormalizer {
 
   private stop(): void {
     this.start()
+    this.endText()
     this.isStopped = true
     const stop_reason = CUT_SHORT.get(this.stopReason) ?? (this.hasCalls ? 'tool_use' : this.plainEnd())
     this.emit({ type: 'message_delta', delta: { stop_reason, stop_sequence: this.stopSequence }, usage: this.usage })

@@ -150,8 +150,7 @@ describe('a turn', () => {
     expect(program.model.requests[1]?.body.max_tokens).toBe(5)
     expect(cut.messages.slice(1)).toMatchObject([
       { type: 'assistant', message: { content: [{ text: 'Half an ans' }] } },
-      { type: 'assistant', message: { content: [] }, error: 'max_output_tokens' },
-      { type: 'result', subtype: 'success', result: 'Half an ans' },
+      { type: 'result', is_error: true, result: 'Half an ans', failure: { code: 'answer_too_long' } },
     ])
   })
 

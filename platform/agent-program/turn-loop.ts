@@ -1,12 +1,13 @@
 import { isDeepStrictEqual } from 'node:util'
+import { strangersText } from '../../common/strangers-text'
 import type { ApiMessage, ResponseBlock, StopReason, ToolUseBlock } from '../agent-sdk/messages-api'
 import type { SdkToolResultBlock } from '../agent-sdk/types'
 import { ApiFailure, type StreamSurroundings, streamResponse } from './api-client'
 import { changeConversation, compactWhenFull, waysToMakeRoom } from './compaction'
 import { isToolUse, type SessionEntry, type Withdrawal } from './history'
 import { apiTools } from './offered-tools'
-import { installProviderRecorder } from './provider-recorder'
 import type { Conversation, QueryScope } from './query-scope'
+import { Repetition } from './repetition'
 import { buildRequest, type RequestContent } from './request-body'
 import type { ReceivedResponse } from './response-assembly'
 import { ANSWER_TOOL, ResponseRelay } from './response-relay'
@@ -16,14 +17,19 @@ import { sparingTheQuestion, withdrawalsFor } from './withdrawals'
 /** Endpoints run their own tools, such as a search, in pieces. */
 export const MAX_PAUSES = 5
 
-/** Why a turn may end before its answer is complete. */
-export const SHORTFALLS = {
-  max_output_tokens: 'The answer reached the limit for output tokens.',
-  context_window_exceeded: "The answer reached the end of the model's context window.",
-  refusal: 'The model declined to answer.',
+/** Why a turn may end before its answer is complete, as the model reads it. */
+const SHORTFALLS = {
+  answer_too_long: 'The answer reached the limit for output tokens.',
+  context_full: "The answer reached the end of the model's context window.",
+  answer_refused: 'The model declined to answer.',
   empty_answer: 'The model ended its turn without an answer.',
   max_turns: 'The turn may take no further response.',
+  going_in_circles: 'The model made the same calls with the same results again and again.',
 }
+
+const ANSWER_REMINDER = `<system-reminder>
+Your last response held nothing that the user can read. Answer now, or say in a sentence or two what you have done. Write no <think> tags.
+</system-reminder>`
 
 export interface TurnEnd {
   /** The text of the last response. */
@@ -33,18 +39,21 @@ export interface TurnEnd {
 }
 
 const SHORTFALL_OF: Partial<Record<StopReason, TurnEnd['shortfall']>> = {
-  max_tokens: 'max_output_tokens',
-  model_context_window_exceeded: 'context_window_exceeded',
-  refusal: 'refusal',
+  max_tokens: 'answer_too_long',
+  model_context_window_exceeded: 'context_full',
+  refusal: 'answer_refused',
 }
 
 /** Asks the model and runs the tools that it wants, until it wants no more. */
 export async function runTurnLoop(scope: QueryScope, conversation: Conversation): Promise<TurnEnd> {
   // A subagent works as long as it needs.
   const maxTurns = (conversation.parentToolUseId === null && scope.options.maxTurns) || Number.POSITIVE_INFINITY
+  const repetition = new Repetition()
   let pauses = 0
+  let hasAskedAgain = false
+  let hasWorked = false
   for (let turn = 1; ; turn++) {
-    const response = await nextResponse(scope, conversation)
+    const response = await nextResponse(scope, conversation, pauses < MAX_PAUSES)
     if (!response) return { text: '' }
     const text = textOf(response.content)
     const calls = response.content.filter(isToolUse)
@@ -55,12 +64,20 @@ export async function runTurnLoop(scope: QueryScope, conversation: Conversation)
     const cut = SHORTFALL_OF[response.stop_reason ?? 'end_turn']
     if (calls.length === 0) {
       // The endpoint goes on when it gets back what it has said so far.
-      const isPaused = response.stop_reason === 'pause_turn'
-      if (isPaused && ++pauses <= MAX_PAUSES) continue
-      return { text, shortfall: cut ?? (text.trim() && !isPaused ? undefined : 'empty_answer') }
+      if (response.stop_reason === 'pause_turn') {
+        pauses++
+        continue
+      }
+      if (cut || text.trim()) return { text, shortfall: cut }
+      // Finished work is no failure, even if the model finds no word for it.
+      if (hasAskedAgain || turn >= maxTurns) return { text: '', shortfall: hasWorked ? undefined : 'empty_answer' }
+      hasAskedAgain = true
+      if (!hasWorked) await tellAskingAgain(scope, conversation)
+      conversation.store.addNotes([{ type: 'text', text: ANSWER_REMINDER }])
+      continue
     }
     const shortfall = cut ?? (turn >= maxTurns ? 'max_turns' : undefined)
-    await answerCalls(scope, conversation, calls, call => {
+    const results = await answerCalls(scope, conversation, calls, call => {
       if (shortfall) return `The call has not been run. ${SHORTFALLS[shortfall]}`
       if (scope.parent.interrupted.aborted) return INTERRUPTED
       const fault = faultOf(call)
@@ -69,6 +86,8 @@ export async function runTurnLoop(scope: QueryScope, conversation: Conversation)
     // What was said on the way to the tools is no answer.
     if (!cut && scope.parent.interrupted.aborted) return { text: '' }
     if (shortfall) return { text, shortfall }
+    if (repetition.note(calls, results)) return { text, shortfall: 'going_in_circles' }
+    hasWorked ||= results.some(({ is_error }) => !is_error)
     await compactWhenFull(scope, conversation)
   }
 }
@@ -79,12 +98,12 @@ async function answerCalls(
   conversation: Conversation,
   calls: ToolUseBlock[],
   obstacleTo: (call: ToolUseBlock) => string | undefined,
-): Promise<void> {
+): Promise<SdkToolResultBlock[]> {
   const { store, parentToolUseId } = conversation
   const results = new Map<string, SdkToolResultBlock>()
   const keep = (result: SdkToolResultBlock) => {
     const { structuredContent: _, ...forModel } = result
-    store.addUserMessage([forModel])
+    store.addUserMessage([{ ...forModel, content: forPrompt(forModel.content) }])
     results.set(result.tool_use_id, result)
   }
   for (const call of calls) {
@@ -97,14 +116,30 @@ async function answerCalls(
   const promptIds = notes.flatMap(note => note.promptIds)
   store.addNotes(texts, promptIds)
   if (promptIds.length > 0) await scope.parent.send({ type: 'system', subtype: 'prompt_stored', prompt_ids: promptIds })
-  const content = [...calls.flatMap(({ id }) => results.get(id) ?? []), ...texts]
+  const inOrder = calls.flatMap(({ id }) => results.get(id) ?? [])
+  const content = [...inOrder, ...texts]
   await scope.parent.send({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: parentToolUseId })
+  return inOrder
+}
+
+/** What a tool found is the work of others. The application shows it as it came. */
+const forPrompt = (content: SdkToolResultBlock['content']): SdkToolResultBlock['content'] =>
+  typeof content === 'string'
+    ? strangersText(content)
+    : content.map(block => (block.type === 'text' ? { ...block, text: strangersText(block.text) } : block))
+
+async function tellAskingAgain({ parent }: QueryScope, { parentToolUseId }: Conversation): Promise<void> {
+  if (parentToolUseId === null) await parent.send({ type: 'system', subtype: 'status', status: 'asking_again' })
 }
 
 /** Nothing when the turn was interrupted while it waited for another attempt. */
-async function nextResponse(scope: QueryScope, conversation: Conversation): Promise<ReceivedResponse | undefined> {
-  const { model, signal, parentToolUseId } = conversation
-  const relay = new ResponseRelay(scope, conversation)
+async function nextResponse(
+  scope: QueryScope,
+  conversation: Conversation,
+  mayPause: boolean,
+): Promise<ReceivedResponse | undefined> {
+  const { model, signal } = conversation
+  const relay = new ResponseRelay(scope, conversation, mayPause)
   const keepPart = () => relay.keepPart()
   process.once('exit', keepPart)
   try {
@@ -115,9 +150,7 @@ async function nextResponse(scope: QueryScope, conversation: Conversation): Prom
     keepPart()
     const isAbort = error instanceof Error && error.name === 'AbortError'
     if (isAbort && scope.parent.interrupted.aborted && !signal.aborted) return undefined
-    if (!(error instanceof ApiFailure)) throw error
-    // What a proxy's page says is no error of the API; the result alone tells it.
-    if (parentToolUseId === null && !error.details.isHtmlPage) await relay.fail(error.code, error.text)
+    if (error instanceof ApiFailure) relay.dropCalls()
     throw error
   } finally {
     process.off('exit', keepPart)
@@ -141,23 +174,24 @@ async function askAsAccepted(
       return await streamResponse(request, surroundingsOf(scope, conversation), event => {
         if (planned.length > 0) {
           void changeConversation(scope, conversation, planned.splice(0))
-          installProviderRecorder().forgetFailure()
         }
         relay.take(event)
       })
     } catch (error) {
       if (!(error instanceof ApiFailure)) throw error
-      const way = error.isTooLong ? await ways.next() : undefined
+      const refused = withdrawalsFor(error, store, messages)
+      const isUnexplained = error.isAboutRequest && refused.length === 0
+      // A conversation that is refused again and again goes on from a summary, if the endpoint takes that.
+      const way = error.isTooLong || (isUnexplained && store.wasRefused) ? await ways.next() : undefined
       if (way && !way.done) {
         planned = way.value
         continue
       }
-      const refused = withdrawalsFor(error, store, messages)
       const more = sparingTheQuestion(refused, store).filter(
         one => !leftOut.some(known => isDeepStrictEqual(known, one)),
       )
       if (more.length === 0) {
-        store.append(...refused)
+        store.append(...(isUnexplained ? [{ type: 'refused' as const }] : refused))
         throw error
       }
       leftOut.push(...more)
@@ -166,9 +200,8 @@ async function askAsAccepted(
   }
 }
 
-const surroundingsOf = ({ env, sessionId, parent }: QueryScope, { signal }: Conversation): StreamSurroundings => ({
+const surroundingsOf = ({ env, parent }: QueryScope, { signal }: Conversation): StreamSurroundings => ({
   env,
-  sessionId,
   signal,
   interrupted: parent.interrupted,
   onWait: seconds => void parent.send({ type: 'system', subtype: 'retry_wait', wait_seconds: seconds }),

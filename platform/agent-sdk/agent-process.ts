@@ -8,14 +8,15 @@ import { launchChild, type StartFailure } from './launcher'
 import type { LaunchOptions } from './types'
 
 const KILL_AFTER_MS = 1_000
-/** Work in the background can hold the program's error output open after its end. */
-const LAST_OUTPUT_MS = 1_000
 
 export class AgentProcessError extends Error {
+  override readonly name = 'AgentProcessError'
+  /** There is no such program, or no runtime for it. */
+  readonly isMissing: boolean
+
   constructor(exitCode: number, start?: StartFailure) {
     super(`Agent program process exited with code ${exitCode}${start ? `: ${start.message}` : ''}`)
-    this.name = 'AgentProcessError'
-    if (start) Object.assign(this, { code: start.code, syscall: start.syscall })
+    this.isMissing = start?.code === 'ENOENT' && Boolean(start.syscall?.startsWith('spawn'))
   }
 }
 
@@ -67,7 +68,7 @@ function isOnPath(name: string, env: LaunchOptions['env']): boolean {
 export class AgentProcess {
   readonly stdin: Writable
   readonly stdout: Readable
-  /** The program's end, after its last output was read. Rejects unless it ended well. */
+  /** The program's end, once all its output was read. Rejects unless it ended well. */
   readonly ended: Promise<void>
   private pid: number | undefined
   private hasExited = false
@@ -100,7 +101,7 @@ export class AgentProcess {
           this.hasExited = true
           if (!this.signal(0)) clearTimeout(this.killTimer)
           const exitCode = code ?? 128 + (signal ? system.signals[signal] : 0)
-          this.afterLastOutput(() => end(exitCode === 0 ? undefined : new AgentProcessError(exitCode)))
+          this.stdout.once('close', () => end(exitCode === 0 ? undefined : new AgentProcessError(exitCode)))
         },
       },
     )
@@ -113,14 +114,6 @@ export class AgentProcess {
     this.isStopped = true
     if (this.killTimer || !this.signal('SIGTERM')) return
     this.killTimer = setTimeout(() => this.signal('SIGKILL'), KILL_AFTER_MS)
-  }
-
-  private afterLastOutput(then: () => void): void {
-    const lastOutput = setTimeout(then, LAST_OUTPUT_MS)
-    this.stdout.once('close', () => {
-      clearTimeout(lastOutput)
-      then()
-    })
   }
 
   /** Whether anything was there to get the signal. */

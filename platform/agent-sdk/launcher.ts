@@ -30,7 +30,12 @@ type Report =
   | { type: 'exited'; code: number | null; signal: NodeJS.Signals | null }
   | { type: 'closed' }
 
-// It ends with us, however we end, and so closes its children's input. Output waits until the piece before is read.
+/** Work in the background can hold a child's output open after its end. */
+const LAST_OUTPUT_MS = 1_000
+
+// It ends with us, however we end, and so closes its children's input. Output waits until the piece before is read, and
+// then goes out in one piece. When it is complete is judged here, where nothing holds the event loop: a busy reader must
+// not lose the last words.
 const LAUNCHER = `
 const { spawn } = require('node:child_process')
 const children = new Map()
@@ -39,7 +44,7 @@ process.on('message', ({ id, type, text, ...launch }) => {
   if (type === 'start') start(id, launch)
   else if (type === 'write') children.get(id)?.stdin.write(text)
   else if (type === 'end') children.get(id)?.stdin.end()
-  else children.get(id)?.stdout.resume()
+  else children.get(id)?.passOutput(true)
 })
 function start(id, { command, args, options }) {
   const tell = (type, facts) => process.send({ id, type, ...facts })
@@ -47,16 +52,32 @@ function start(id, { command, args, options }) {
   try {
     const child = spawn(command, args, options).on('error', fail)
     if (child.pid === undefined) return
-    children.set(id, child)
-    tell('started', { pid: child.pid })
-    child.stdin.on('error', () => {})
-    child.stderr.setEncoding('utf8').on('data', text => tell('stderr', { text }))
-    child.stdout.setEncoding('utf8').on('data', text => {
-      child.stdout.pause()
+    const { stdin, stdout, stderr } = child
+    let isWanted = true
+    let hasExited = false
+    let lastOutput
+    const passOutput = (wanted = isWanted) => {
+      isWanted = wanted
+      const text = isWanted || hasExited ? stdout.read() : null
+      if (text === null) return
+      isWanted = false
       tell('stdout', { text })
+    }
+    children.set(id, { stdin, passOutput })
+    tell('started', { pid: child.pid })
+    stdin.on('error', () => {})
+    stderr.setEncoding('utf8').on('data', text => tell('stderr', { text }))
+    stdout.setEncoding('utf8').on('readable', () => passOutput())
+    child.on('exit', (code, signal) => {
+      tell('exited', { code, signal })
+      hasExited = true
+      passOutput()
+      const leave = () => [stdout, stderr].forEach(output => output.destroy())
+      // What lies in the pipe is read between the timer and this.
+      lastOutput = setTimeout(() => setImmediate(leave), ${LAST_OUTPUT_MS})
     })
-    child.on('exit', (code, signal) => tell('exited', { code, signal }))
     child.on('close', () => {
+      clearTimeout(lastOutput)
       children.delete(id)
       tell('closed')
     })

@@ -225,6 +225,21 @@ describe('a query', () => {
     expect(await running.next()).toEqual({ done: true, value: undefined })
   })
 
+  it('reads the last words of a program that has ended, however long something holds the event loop', async () => {
+    const result = { type: 'result', subtype: 'success', is_error: false, result: 'Here.' }
+    const running = start([{ deltas: 100, pace: 2 }, { message: result }, { exit: 0 }])
+    const busy = setInterval(() => {
+      for (const start = performance.now(); performance.now() - start < 60; );
+    }, 0)
+    const messages = await readAll(running).finally(() => clearInterval(busy))
+    expect(messages).toHaveLength(101)
+    expect(messages.at(-1)).toMatchObject({ result: 'Here.' })
+  })
+
+  it('fails when the program ends without a result, however well', async () => {
+    await expect(readAll(start([{ exit: 0 }]))).rejects.toThrow('exited with code 0')
+  })
+
   it.each([
     ['a missing runtime', { executable: join(folder, 'gone/node') }],
     ['a missing program', { pathToClaudeCodeExecutable: join(folder, 'gone/program') }],
@@ -232,7 +247,7 @@ describe('a query', () => {
   ])('says that the program could not be started with %s', async (_, options) => {
     const error = await readAll(start([], options)).catch(error => error)
     expect(error.message).toMatch(/^Agent program process exited with code 127: spawn.* ENOENT/)
-    expect(error).toMatchObject({ code: 'ENOENT', syscall: expect.stringMatching(/^spawn/) })
+    expect(error).toMatchObject({ isMissing: true })
   })
 
   it('starts a script meant for "bun" under Node, with what it loads first', async () => {

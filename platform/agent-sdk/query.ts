@@ -1,6 +1,6 @@
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import { errorText } from '../../common/error-text'
-import { AgentProcess } from './agent-process'
+import { AgentProcess, AgentProcessError } from './agent-process'
 import { answerQuestion } from './parent-answers'
 import { type ChildFrame, type ParentFrame, type ProgramOptions, readFrames, writeFrame } from './protocol'
 import type { HookEventName, McpServerStatus, Query, QueryOptions, SdkMessage, SdkUserMessage } from './types'
@@ -108,12 +108,15 @@ class AgentQuery implements Query {
     }
     this.send({ type: 'start', options: programOptions(this.options) })
     this.sendPrompt(prompt).catch(error => this.fail(toError(error)))
+    this.follow(this.process).catch(error => this.fail(toError(error)))
+  }
+
+  /** The program's end counts only after its last words: they may hold the answer. */
+  private async follow(process: AgentProcess): Promise<void> {
     // A pipe that breaks tells nothing: the program's end, which follows, tells why.
-    this.readFrames(this.process).catch(() => {})
-    this.process.ended.then(
-      () => this.end(),
-      error => this.fail(toError(error)),
-    )
+    await this.readFrames(process).catch(() => {})
+    await process.ended
+    if (!this.over.signal.aborted) throw new AgentProcessError(0)
   }
 
   private async sendPrompt(prompt: string | AsyncIterable<SdkUserMessage>): Promise<void> {

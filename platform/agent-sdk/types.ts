@@ -1,3 +1,4 @@
+import type { ModelFailure } from '../../common/sessions/typed-error'
 import type { InProcessServerConfig } from './in-process-server'
 import type {
   ApiMessage,
@@ -123,6 +124,17 @@ export type CanUseTool = (toolName: string, input: Record<string, unknown>) => P
 
 // Options
 
+/**
+ * Commands work in a room of their own: with temporary folders of the turn in the place of the machine's, without the
+ * sockets of other programs, and with an environment that is made of what is allowed.
+ */
+export interface Room {
+  /** Holds the temporary files of the turn. */
+  folder: string
+  /** Stays as it is although it may lie below the machine's temporary folders. */
+  keeps: string[]
+}
+
 export interface SandboxSettings {
   enabled: boolean
   failIfUnavailable: boolean
@@ -130,9 +142,11 @@ export interface SandboxSettings {
   allowUnsandboxedCommands: boolean
   autoAllowBashIfSandboxed: boolean
   filesystem?: { allowWrite: string[]; denyWrite: string[]; denyRead: string[]; allowRead: string[] }
-  /** The variables that no process in the sandbox gets. */
+  /** Missing for a user who has approved full access. */
+  room?: Room
+  /** The program's variables that no command gets. */
   privateVariables?: string[]
-  /** What shell commands get on top of the program's environment, and nothing else that it starts. */
+  /** What shell commands get on top of their environment, and nothing else that the program starts. */
   commandVariables?: Record<string, string>
 }
 
@@ -232,7 +246,8 @@ export interface SdkInitMessage extends MessageFields {
 export interface SdkStatusMessage extends MessageFields {
   type: 'system'
   subtype: 'status'
-  status: 'compacting'
+  /** "asking_again": the model has said nothing that anybody can read. */
+  status: 'compacting' | 'asking_again'
 }
 
 /** The endpoint has asked for a pause before the next attempt. */
@@ -277,18 +292,6 @@ export interface SdkStreamEventMessage extends MessageFields {
   parent_tool_use_id: null
 }
 
-export type AssistantErrorCode =
-  | 'authentication_failed'
-  | 'billing_error'
-  | 'rate_limit'
-  | 'invalid_request'
-  | 'server_error'
-  | 'max_output_tokens'
-  | 'context_window_exceeded'
-  | 'refusal'
-  | 'empty_answer'
-  | 'unknown'
-
 /** One whole model response. It comes after its last content block and before its `message_delta`. */
 export interface SdkAssistantMessage extends MessageFields {
   type: 'assistant'
@@ -299,9 +302,6 @@ export interface SdkAssistantMessage extends MessageFields {
   }
   /** The `Task` call that a subagent's message belongs to. */
   parent_tool_use_id: string | null
-  /** The call failed; `content` is then empty. */
-  error?: AssistantErrorCode
-  error_text?: string
   isReplay?: boolean
 }
 
@@ -332,18 +332,14 @@ export interface SdkResultMessage extends MessageFields {
   is_error: boolean
   /** The text of the last response. */
   result?: string
-  errors?: string[]
+  /** Why the answer is missing or incomplete. Every result that is an error has it. */
+  failure?: ModelFailure
   /** Sums of the whole query. */
   usage: ApiUsage
   cost_usd?: number
   /** The main model comes first. */
   model_usage?: Record<string, { context_window?: number }>
   structured_output?: unknown
-}
-
-export interface SdkAuthStatusMessage extends MessageFields {
-  type: 'auth_status'
-  error?: string
 }
 
 export type SdkMessage =
@@ -353,4 +349,3 @@ export type SdkMessage =
   | SdkToolResultsMessage
   | SdkToolProgressMessage
   | SdkResultMessage
-  | SdkAuthStatusMessage

@@ -7,15 +7,17 @@ import type { Browser, BrowserContext } from 'playwright-core'
 import { ADDRESS_BAR_PAGES } from '../desktop-shell/chromium/address-bar-pages'
 import { isProfileInUse } from '../desktop-shell/chromium/profile-owner'
 import { runsHeadless } from '../desktop-shell/chromium/runs-headless'
-import type { KeeperReport } from './keeper/note'
+import { localeFallback } from '../desktop-shell/locale-fallback'
+import { KEEPER_WISHES, type KeeperReport } from './keeper/note'
 import { declineTranslation } from './profile-preferences'
 import { reasonOf } from './reason-of'
-import { endChrome, findChrome, type RunningChrome, stopLoading } from './running-chrome'
+import { findChrome, freeTabs, type RunningChrome, type Visit, visitChrome } from './running-chrome'
 
 export const CHROME_MISSING = '未检测到本机 Google Chrome，请先安装 Chrome 后再运行应用'
 
 /** For a Chrome that isn't ours, or is just being started or closed by somebody else. */
 const OTHERS_CHROME_MS = 15_000
+const LETTING_GO_MS = 3_000
 const CDP_CONNECT_TIMEOUT_MS = 60_000
 const CDP_CONNECT_RETRY_INTERVAL_MS = 250
 /** Built code lies as deep below the program's folder as this file. */
@@ -39,6 +41,7 @@ export interface OpenChrome extends RunningChrome {
   context: BrowserContext
   /** False when it was running before. */
   wasStarted: boolean
+  visit: Visit
 }
 
 export const shouldDisableChromeSandbox = (): boolean => process.getuid?.() === 0
@@ -46,27 +49,34 @@ export const shouldDisableChromeSandbox = (): boolean => process.getuid?.() === 
 /** Attaches to the Chrome of a profile, and starts it when it isn't running. */
 export async function openChrome(options: ChromeOptions): Promise<OpenChrome> {
   await mkdir(options.profile, { recursive: true, mode: 0o700 })
-  const { endpoint, wasStarted } = await findOrStart(options)
+  const found = await findOrStart(options)
   try {
-    const browser = await connectBrowserOverCdp(endpoint, { noDefaults: options.forUser, wasStarted })
+    const browser = await connectBrowserOverCdp(found, options)
     const [context] = browser.contexts()
-    if (context) return { endpoint, browser, context, wasStarted }
+    if (context) return { ...found, browser, context }
     await browser.close().catch(() => {})
     throw new Error('CDP 默认上下文不存在，无法接管浏览器会话')
   } catch (error) {
-    if (wasStarted) await endChrome({ endpoint })
+    if (found.wasStarted) await found.visit.end()
+    else found.visit.leave()
     throw error
   }
 }
 
-/** Resolves when Chrome is gone and its profile is free. */
-export async function closeChrome(chrome: OpenChrome): Promise<void> {
-  await endChrome(chrome)
-  await releaseChrome(chrome)
+/** Resolves when Chrome is gone and its profile is free, or at once when others are at work in it. */
+export async function closeChrome({ visit, browser }: OpenChrome): Promise<void> {
+  await visit.end()
+  await letGoOf(browser)
 }
 
 /** Lets go of a Chrome that stays open. */
-export const releaseChrome = ({ browser }: OpenChrome): Promise<void> => browser.close().catch(() => {})
+export async function releaseChrome({ visit, browser }: OpenChrome): Promise<void> {
+  await letGoOf(browser)
+  visit.leave()
+}
+
+const letGoOf = (browser: Browser): Promise<unknown> =>
+  Promise.race([browser.close().catch(() => {}), pause(LETTING_GO_MS, undefined, { ref: false })])
 
 const chromeArguments = ({
   profile,
@@ -92,13 +102,15 @@ const chromeArguments = ({
   ...(forUser ? [] : ['about:blank']),
 ]
 
-async function findOrStart(options: ChromeOptions): Promise<RunningChrome & { wasStarted: boolean }> {
+type FoundChrome = Pick<OpenChrome, 'endpoint' | 'wasStarted' | 'visit'>
+
+async function findOrStart(options: ChromeOptions): Promise<FoundChrome> {
   let mayStart = true
   for (const deadline = Date.now() + OTHERS_CHROME_MS; Date.now() < deadline; await pause(50)) {
     const found = await findChrome(options.profile)
-    if (found) return { ...found, wasStarted: false }
-    const endpoint = mayStart && (await startChrome(options))
-    if (endpoint) return { endpoint, wasStarted: true }
+    const endpoint = found?.endpoint ?? (mayStart && (await startChrome(options)))
+    const visit = endpoint && (await visitChrome({ endpoint }, options.forUser))
+    if (visit) return { endpoint, visit, wasStarted: !found }
     // Handed over to one that is just starting or closing, or that the user has opened by hand.
     mayStart = !(await isProfileInUse(options.profile))
   }
@@ -112,6 +124,8 @@ async function startChrome(options: ChromeOptions): Promise<string | undefined> 
   await declineTranslation(options.profile).catch(() => {})
   // The socket of the profile's lock lies in the temporary folder. In a run's own it would not outlive the run.
   const { TMPDIR, TMP, TEMP, ...env } = process.env
+  // Without its locale Chrome can't store anything below a folder with a Chinese name.
+  Object.assign(env, localeFallback())
   const keeper = spawn(
     process.execPath,
     [KEEPER, resolve(options.profile), options.executable, ...chromeArguments(options)],
@@ -131,21 +145,22 @@ async function startChrome(options: ChromeOptions): Promise<string | undefined> 
 }
 
 async function connectBrowserOverCdp(
-  endpoint: string,
-  { noDefaults = false, wasStarted }: { noDefaults?: boolean; wasStarted: boolean },
+  { endpoint, wasStarted, visit }: FoundChrome,
+  { forUser }: ChromeOptions,
 ): Promise<Browser> {
   const { chromium } = await import('playwright-core')
+  // The user's tabs are none of a run's business, and a dialog that is open in one of them would keep it out.
+  const address = visit.hasPerson && !forUser ? endpoint + KEEPER_WISHES.besideTabs : endpoint
   const deadline = Date.now() + CDP_CONNECT_TIMEOUT_MS
   for (let timeout = ATTEMPT_MS; ; timeout += ATTEMPT_MS) {
     try {
-      return await chromium.connectOverCDP(endpoint, { timeout, noDefaults })
+      return await chromium.connectOverCDP(address, { timeout, noDefaults: forUser, isLocal: true })
     } catch (error) {
       // Where nobody listens any more, Chrome is gone.
       if (Date.now() > deadline || String(error).includes('ECONNREFUSED'))
         throw new Error(`CDP 连接失败: ${reasonOf(error)}`)
-      // The library can't attach while a page waits for a silent site, which is how a stopped run may leave it. Nor can it
-      // to a page without any document, so the first one of a new Chrome is left to load.
-      if (!wasStarted) await stopLoading({ endpoint }).catch(() => {})
+      // A new Chrome's first page is left to load: the library can't attach to a page without any document either.
+      if (!wasStarted) await freeTabs({ endpoint }, visit.isAlone && !visit.hasPerson).catch(() => {})
       await pause(CDP_CONNECT_RETRY_INTERVAL_MS)
     }
   }

@@ -1,4 +1,7 @@
-import type { Frame, Locator, Page } from 'playwright-core'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ElementHandle, Frame, Locator, Page } from 'playwright-core'
+import { answerOf, LostPage } from './page-answers'
+import { pathInPage } from './xpath'
 
 export interface ElementResult {
   locator: Locator
@@ -11,6 +14,16 @@ export type ClickType = 'click' | 'double' | 'newTab' | 'script'
 const CLICK_MS = 5_000
 const FORCED_CLICK_MS = 3_000
 const FORCED_HIDDEN_CLICK_MS = 2_000
+/** Longer texts are put in at once. */
+const LONGEST_TYPED = 200
+/** Sites wait for a pause in the typing before they change their suggestions. Until then a click would hit an old one. */
+const SUGGESTING_MS = 500
+const REACTION_MS = 100
+const PREVIEW_MS = 30_000
+
+/** What a page answers to an expression. Steps and trial runs ask pages only here and in the functions below. */
+export const ask = <Answer>(frame: Frame, question: string): Promise<Answer> =>
+  answerOf(frame, () => frame.evaluate<Answer>(question))
 
 /** The frames in which an element is looked for, the main frame first. */
 export const framesOf = (page: Page, iframe: boolean): Frame[] => (iframe ? page.frames() : [page.mainFrame()])
@@ -18,30 +31,60 @@ export const framesOf = (page: Page, iframe: boolean): Frame[] => (iframe ? page
 /** The first match as the page stands now. Only an XPath that can't be read fails. */
 export async function findByXPath(page: Page, xpath: string, iframe: boolean): Promise<ElementResult | null> {
   for (const frame of framesOf(page, iframe)) {
-    if ((await countMatches(frame, xpath)) > 0) return { locator: frame.locator(`xpath=${xpath}`).first(), frame, page }
+    const question = `(path => document.evaluate(path, document, null, 7).snapshotLength > 0 ? path : null)(${pathInPage(xpath)})`
+    const path = await ask<string | null>(frame, question).catch(error => noMatchUnlessInvalid(error, xpath))
+    if (path !== null) return { locator: frame.locator(`xpath=${path}`).first(), frame, page }
   }
   return null
 }
 
 export const countMatches = (frame: Frame, xpath: string): Promise<number> =>
-  frame
-    .evaluate<number>(`document.evaluate(${JSON.stringify(xpath)}, document, null, 7).snapshotLength`)
-    .catch(error => noMatchUnlessInvalid(error, xpath) ?? 0)
+  ask<number>(frame, `document.evaluate(${pathInPage(xpath)}, document, null, 7).snapshotLength`).catch(
+    error => noMatchUnlessInvalid(error, xpath) ?? 0,
+  )
 
 /** A frame that is just leaving its page fails every question. That is no more than "not there". */
 export function noMatchUnlessInvalid(error: unknown, xpath: string): null {
+  if (error instanceof LostPage) throw error
   if (/Failed to execute 'evaluate' on 'Document'/.test(String(error))) throw new Error(`XPath 写法有误：${xpath}`)
   return null
 }
 
-/** The position that `point(x,y)` names in the place of an element. */
-export function pointOf(xpath: string): { x: number; y: number } | null {
-  const [, x, y] = /point\(\s*(-?[\d.]+)\s*,\s*(-?[\d.]+)\s*\)/.exec(xpath) ?? []
-  return x && y ? { x: Number.parseInt(x, 10), y: Number.parseInt(y, 10) } : null
+export const visibleText = ({ locator, frame }: ElementResult): Promise<string> =>
+  // biome-ignore lint/performance/useDomNodeTextContent: conditions are about what a person sees
+  answerOf(frame, () => locator.evaluate(element => String(element.innerText ?? element.textContent)))
+
+/** Whether a click, say, has not led away from it. */
+export const isThere = ({ locator, frame }: ElementResult): Promise<boolean> =>
+  answerOf(frame, async () => (await locator.count().catch(() => 0)) > 0)
+
+export const isShown = ({ locator, frame }: ElementResult): Promise<boolean> =>
+  answerOf(frame, () => locator.isVisible())
+
+export const pageTitle = (page: Page): Promise<string> => answerOf(page.mainFrame(), () => page.title())
+
+export const pictureOf = ({ locator, frame }: ElementResult): Promise<Buffer> =>
+  answerOf(frame, () => locator.screenshot())
+
+export const hover = ({ locator, frame }: ElementResult): Promise<void> =>
+  answerOf(frame, () => locator.hover({ force: true }))
+
+/** Without a click count the mouse only moves there. */
+export const pointAt = (page: Page, { x, y }: { x: number; y: number }, clickCount = 0): Promise<void> =>
+  answerOf(page.mainFrame(), () => (clickCount > 0 ? page.mouse.click(x, y, { clickCount }) : page.mouse.move(x, y)))
+
+export async function pageText(page: Page, iframe: boolean): Promise<string> {
+  const texts = framesOf(page, iframe).map(frame =>
+    ask<string>(frame, 'document.body?.innerText').catch(error => noMatchUnlessInvalid(error, '') ?? ''),
+  )
+  return (await Promise.all(texts)).join('\n')
 }
 
-/** Clicks as a person would, and by force or script what is covered or hidden. Fails only when every way has. */
-export async function clickElement({ locator, page }: ElementResult, type: ClickType = 'click'): Promise<void> {
+/**
+ * Clicks as a person would, and else by an event on the element itself: the mouse would hit whatever covers it. Fails only
+ * when every way has.
+ */
+export async function clickElement({ locator, page, frame }: ElementResult, type: ClickType = 'click'): Promise<void> {
   const newTab = type === 'newTab'
   const withMouse = (force: boolean, timeout: number) => () => {
     // Waiting for the page that follows would count a slow site as a failed click, and click again.
@@ -54,13 +97,13 @@ export async function clickElement({ locator, page }: ElementResult, type: Click
   }
   const byMethod = () => locator.evaluate(element => element.click(), undefined, { timeout: FORCED_CLICK_MS })
 
-  if (type === 'script') return firstThatWorks(page, [byMethod, byEvent])
-  if (await locator.isVisible().catch(() => false))
-    return firstThatWorks(page, [withMouse(false, CLICK_MS), withMouse(true, FORCED_CLICK_MS), byEvent])
-  return firstThatWorks(page, [byEvent, byMethod, withMouse(true, FORCED_HIDDEN_CLICK_MS)])
+  if (type === 'script') return firstThatWorks(page, frame, [byMethod, byEvent])
+  if (await isShown({ locator, page, frame }))
+    return firstThatWorks(page, frame, [withMouse(false, CLICK_MS), byEvent, withMouse(true, FORCED_CLICK_MS)])
+  return firstThatWorks(page, frame, [byEvent, byMethod, withMouse(true, FORCED_HIDDEN_CLICK_MS)])
 }
 
-async function firstThatWorks(page: Page, ways: (() => Promise<unknown>)[]): Promise<void> {
+async function firstThatWorks(page: Page, frame: Frame, ways: (() => Promise<unknown>)[]): Promise<void> {
   // A click that opens a dialog has arrived, though it doesn't return while the dialog is open.
   let hasArrived = false
   const onDialog = () => {
@@ -70,11 +113,14 @@ async function firstThatWorks(page: Page, ways: (() => Promise<unknown>)[]): Pro
   try {
     for (const way of ways) {
       try {
-        await way()
+        await answerOf(frame, way)
         return
       } catch (error) {
         if (hasArrived || page.isClosed()) return
         if (way === ways.at(-1)) throw error
+        // One that keeps the page busy for ever has arrived, too.
+        const noLife = await ask(frame, '1').catch(error => error)
+        if (noLife instanceof LostPage) throw noLife
       }
     }
   } finally {
@@ -88,15 +134,69 @@ export function splitEnter(marked: string): { text: string; enter: boolean } {
   return { text, enter: text !== marked }
 }
 
-export async function fillElement({ locator }: ElementResult, text: string, enter: boolean): Promise<void> {
+/** Puts the text in place of the element's own. */
+export async function fillElement({ locator, frame }: ElementResult, text: string, enter: boolean): Promise<void> {
   try {
-    await locator.fill(text)
+    await answerOf(frame, () => typeInto(locator, text))
   } catch (error) {
     if (await locator.isEditable({ timeout: 1_000 }).catch(() => true)) throw error
     throw new Error('这里是只读的，不能输入文字')
   }
-  if (enter) await locator.press('Enter', { noWaitAfter: true })
+  if (enter) await answerOf(frame, () => locator.press('Enter', { noWaitAfter: true }))
 }
+
+/** Sites suggest, check and format by the keys that they hear. */
+async function typeInto(locator: Locator, text: string): Promise<void> {
+  // A line break or a tab would be a key that sends the form or leaves the box.
+  const hasKeys = text.length <= LONGEST_TYPED && !/\p{Cc}/u.test(text) && (await locator.evaluate(takesKeys))
+  await locator.fill(hasKeys ? '' : text)
+  if (hasKeys) {
+    await locator.pressSequentially(text)
+    // A box with a mask moves the cursor by itself, and may take the keys at the wrong places.
+    if (await locator.evaluate(holdsOther, text)) await locator.fill(text)
+  }
+  // No keyboard has a key for a Chinese character. Of an input method, pages hear this one.
+  if (text && !(hasKeys && /[ -~]$/.test(text)))
+    for (const event of ['keydown', 'keyup']) await locator.dispatchEvent(event, { key: 'Process', keyCode: 229 })
+  if (text && (await locator.evaluate(suggests))) await pause(SUGGESTING_MS)
+}
+
+/** Spaces and signs may be the site's, and a shorter text means that it has made something else of the keys. */
+function holdsOther({ value }: { value?: string }, text: string): boolean {
+  const lettersOf = (words: string) => words.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase()
+  return value !== undefined && value.length >= text.length && !lettersOf(value).includes(lettersOf(text))
+}
+
+/** Fields with suggestions of their own say so, or turn Chrome's off. */
+const suggests = (element: { matches(selector: string): boolean }): boolean =>
+  element.matches('[role=combobox], [aria-autocomplete], [autocomplete=off]')
+
+/** The box for files that the element is or stands for: sites hide it behind a button of their own. */
+const fileBoxOf = async (locator: Locator): Promise<ElementHandle | null> => {
+  const found = await locator.evaluateHandle(element => {
+    const inside = element.isContentEditable ? null : element.querySelector('input[type=file]')
+    return [element, element.control, inside].find(box => box?.matches('input[type=file]')) ?? null
+  })
+  return found.asElement()
+}
+
+export const isFileBox = ({ locator, frame }: ElementResult): Promise<boolean> =>
+  answerOf(frame, async () => (await fileBoxOf(locator)) !== null)
+
+export const uploadFiles = ({ locator, frame }: ElementResult, paths: string[]): Promise<void> =>
+  answerOf(frame, async () => {
+    const box = await fileBoxOf(locator)
+    await box?.setInputFiles(paths)
+    // Sites lock the box while they read the file for a preview. A form that is sent meanwhile goes out without it.
+    const isLocked = () => box?.evaluate(element => Reflect.get(element, 'disabled') === true).catch(() => false)
+    const deadline = Date.now() + PREVIEW_MS
+    do await pause(REACTION_MS)
+    while ((await isLocked()) && Date.now() < deadline)
+  })
+
+/** Dates, colours and the like have an order of keys of their own. */
+const takesKeys = (element: { type?: string }): boolean =>
+  !/^(date|datetime-local|month|week|time|color|range)$/.test(element.type ?? '')
 
 /** The text is an expression, or else a function's body. `arguments[0]` is the element and `Field` the given record. */
 export function runScript(
@@ -105,8 +205,8 @@ export function runScript(
   fields: Record<string, unknown> = {},
 ): Promise<unknown> {
   const script = { code, fields }
-  if ('frame' in target) return target.locator.evaluate(runInPage, script)
-  return target.evaluate(`(${runInPage})(undefined, ${JSON.stringify(script)})`)
+  if ('frame' in target) return answerOf(target.frame, () => target.locator.evaluate(runInPage, script))
+  return ask(target, `(${runInPage})(undefined, ${JSON.stringify(script)})`)
 }
 
 // Travels to the page as text, so it uses nothing outside itself.
@@ -124,11 +224,16 @@ function runInPage(element: unknown, { code, fields }: { code: string; fields: R
 export const OptionMode = { NEXT: 0, INDEX: 1, VALUE: 2, LABEL: 3 } as const
 
 /** False when the drop-down has no such option. After the last option comes the first. */
-export async function chooseOption({ locator }: ElementResult, mode: number, wanted: string): Promise<boolean> {
-  const { selected, options } = await locator.evaluate(select => ({
-    selected: Number(select.selectedIndex),
-    options: Array.from<{ value: string; label: string }>(select.options).map(({ value, label }) => ({ value, label })),
-  }))
+export async function chooseOption({ locator, frame }: ElementResult, mode: number, wanted: string): Promise<boolean> {
+  const readOptions = () =>
+    locator.evaluate(select => ({
+      selected: Number(select.selectedIndex),
+      options: Array.from<{ value: string; label: string }>(select.options).map(({ value, label }) => ({
+        value,
+        label,
+      })),
+    }))
+  const { selected, options } = await answerOf(frame, readOptions)
   const index = {
     [OptionMode.NEXT]: selected < 0 ? -1 : (selected + 1) % options.length,
     [OptionMode.INDEX]: Number.parseInt(wanted, 10),
@@ -138,6 +243,6 @@ export async function chooseOption({ locator }: ElementResult, mode: number, wan
   if (index === undefined) throw new Error('Invalid option mode')
   if (!options[index]) return false
   // Sites often hide the real drop-down behind one of their own making.
-  await locator.selectOption({ index }, { force: true })
+  await answerOf(frame, () => locator.selectOption({ index }, { force: true }))
   return true
 }

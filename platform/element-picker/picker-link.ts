@@ -7,7 +7,7 @@ import {
   type FlowchartSocketMessage,
   type PickerAction,
 } from '../../common/apps/designer-messages'
-import { TrialTarget } from '../../common/apps/trial-target'
+import { markedElement, readTrial } from '../../common/apps/trial-target'
 import type { PageOrder, PageReport } from './page-messages'
 
 const RECONNECT_MS = 1_000
@@ -152,7 +152,7 @@ export class PickerLink {
       if (notice.type === 'cancelSelection') this.order(tab, { kind: 'clear' })
       if (notice.type !== 'trial') return
       const trial = notice.message.message
-      this.order(tab, { kind: 'mark', element: new TrialTarget(trial).element, result: trial.result })
+      this.order(tab, { kind: 'mark', element: markedElement(readTrial(trial)), result: trial.result })
     })
     this.tabs.set(tab, connection)
     return connection

@@ -6,6 +6,7 @@ import WebSocket from 'ws'
 import type { ActuatorSocketMessage, ActuatorStatusDetail, ResultRow } from '../../common/apps/executor-contract'
 import { APP_STATUS, type AppStatus } from '../../common/apps/run-log'
 import { cutText } from '../../common/cut-text'
+import { logTime } from '../../common/log-time'
 import type { Task } from './task-file'
 
 const CONNECTING_MS = 5_000
@@ -50,7 +51,7 @@ export class Reporter {
 
   log(text: string): void {
     if (this.isSilent) return
-    const data = `[${new Date().toTimeString().slice(0, 8)}] ${cutText(text, LONGEST_LINE)}`
+    const data = `[${logTime()}] ${cutText(text, LONGEST_LINE)}`
     try {
       appendFileSync(this.task.logPath, `${data}\n`)
     } catch {
@@ -72,7 +73,7 @@ export class Reporter {
   /** The program starts the partner's next run when it hears this, and rewrites the log file. */
   async finish(status: AppStatus): Promise<void> {
     this.sendRows()
-    this.send(status)
+    this.send(status, { type: 'warnings', content: [...this.warnings] })
     this.isSilent = true
     if (this.socket.readyState !== WebSocket.OPEN) return
     this.socket.close()

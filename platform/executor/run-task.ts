@@ -1,12 +1,14 @@
 import { mkdir } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
-import { type FlowStep, readSteps } from '../../common/apps/flow-steps'
-import { APP_STATUS } from '../../common/apps/run-log'
+import { readSteps } from '../../common/apps/flow-steps'
+import { APP_STATUS, DONE_WITH_GAPS } from '../../common/apps/run-log'
+import type { FlowStep } from '../../common/apps/step-kinds'
 import type { TaskFlowNode } from '../../common/apps/task-document'
 import { checkTaskGraph } from '../../common/apps/task-graph'
 import { closeChrome, type OpenChrome, openChrome, releaseChrome } from '../chrome/chrome-process'
 import { reasonOf } from '../chrome/reason-of'
 import { RunFailure } from './flow/interruptions'
+import { LocalFiles } from './flow/local-files'
 import { RunContext } from './flow/run-context'
 import { runFlow } from './flow/walk'
 import { writeReceipt } from './output/receipt'
@@ -17,6 +19,7 @@ import type { Reporter } from './reporter'
 import type { Task } from './task-file'
 
 const WAIT_FOR_KILL_MS = 5_000
+const LONGEST_RUN_MS = 24 * 3_600_000
 
 /** One run from its first status to its last. Answers the exit code. */
 export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
@@ -40,6 +43,9 @@ export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
     ending.abort(new RunFailure('运行已停止'))
   })
 
+  // Others of the partner's runs wait for this one.
+  const tooLong = setTimeout(() => ending.abort(new RunFailure('运行超过 24 小时，已中止')), LONGEST_RUN_MS)
+
   let failure: string | undefined
   const fail = (error: unknown) => {
     failure ??= reasonOf(error)
@@ -57,13 +63,18 @@ export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
     })
     chrome.browser.once('disconnected', () => ending.abort(new RunFailure('Chrome 已被关闭，运行无法继续')))
     const { variables } = task
-    await walk(steps, await RunContext.create({ chrome, reporter, rows, folder, variables, signal: ending.signal }))
+    const localFiles = new LocalFiles(new Set(task.user_files), task.is_own_app)
+    await walk(
+      steps,
+      await RunContext.create({ chrome, reporter, rows, folder, variables, localFiles, signal: ending.signal }),
+    )
   } catch (error) {
     fail(ending.signal.aborted ? ending.signal.reason : error)
   }
+  clearTimeout(tooLong)
 
   // An executor that ends by itself would leave its Chrome outside the process tree that is about to be killed.
-  const waitForKill = () => pause(WAIT_FOR_KILL_MS, 1 as const)
+  const waitForKill = async () => (chrome?.visit.hasPerson ? 1 : pause(WAIT_FOR_KILL_MS, 1 as const))
   if (isStopped) {
     try {
       rows.flush()
@@ -88,6 +99,8 @@ export async function runTask(task: Task, reporter: Reporter): Promise<0 | 1> {
   if (chrome) await (closesChrome ? closeChrome(chrome) : releaseChrome(chrome))
 
   if (failure) reporter.log(`[错误] ${failure}`)
+  else if (reporter.warnings.size > 0)
+    reporter.log(`${DONE_WITH_GAPS}：${reporter.warnings.size} 处没有做到，见上面标有“[警告]”的各行`)
   reporter.log(`共 ${rows.all.length} 行数据${resultPath ? `，结果文件：${resultPath}` : ''}`)
   try {
     await writeReceipt({ task, rows, resultPath, files: folder.files, warnings: [...reporter.warnings], failure })
@@ -107,6 +120,6 @@ async function walk(steps: FlowStep[], run: RunContext): Promise<void> {
     const ended = new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
     await Promise.race([ended, runFlow(steps, run)])
   } finally {
-    run.close()
+    await run.close()
   }
 }

@@ -16,6 +16,8 @@ const TaskFile = z.object({
   data_dir: z.string().min(1),
   browser_path: z.string(),
   output_params: z.array(z.unknown()).catch([]),
+  user_files: z.array(z.string()).catch([]),
+  is_own_app: z.boolean().catch(false),
 })
 
 const SETTINGS = {

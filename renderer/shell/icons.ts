@@ -1,3 +1,4 @@
+import type { FileIcon } from '../../common/file-kinds'
 import { registerIcons } from '../ui'
 
 /** The collection's name; a picture is asked for as "custom-icons:file-type-pdf2". */
@@ -11,7 +12,7 @@ const S =
   '<path d="M22.7 16.7c-.6-.8-1.5-1.2-2.5-1.2-1.5 0-2.5.7-2.5 1.9 0 2.8 5.2 1.5 5.2 4.2 0 1.2-1.1 1.9-2.7 1.9-1.2 0-2.2-.5-2.8-1.3"/>'
 
 /** The colour of the sheet, and the white lines on it. */
-const DRAWINGS: Record<string, readonly [colour: string, lines: string]> = {
+const DRAWINGS: Record<'default-file' | `file-type-${FileIcon}`, readonly [colour: string, lines: string]> = {
   'default-file': ['#a1a7b3', ''],
   'file-type-css': ['#3f7fd9', '<path d="m13.5 14.5-1.5 10M20 14.5l-1.5 10M9.5 17.5h13M8.8 21.5h13"/>'],
   'file-type-excel': [

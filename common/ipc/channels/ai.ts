@@ -1,8 +1,8 @@
 import type { ListedLlmConnections, LlmConnection, ProvisionedLlmResult } from '../../config/llm-connection'
-import type { PermissionMode } from '../../config/permission-modes'
-import type { LoadedSkill } from '../../config/skill'
+import { PERMISSION_MODE_ORDER } from '../../config/permission-modes'
+import type { ListedSkill } from '../../config/skill'
 import type { Workspace } from '../../config/stored-config'
-import type { ThinkingLevel } from '../../config/thinking-levels'
+import { isValidThinkingLevel } from '../../config/thinking-levels'
 import type { WorkspaceSettings, WorkspaceSettingsView } from '../../config/workspace-settings'
 import type { CliConnectorView } from '../../partners/cli-connector'
 import type { LocalProductTaskInput, ProductTaskFollowUpInput } from '../../partners/product-task'
@@ -17,7 +17,8 @@ import type {
   StoredSession,
 } from '../../sessions/session-types'
 import type { CreateSourceInput, FolderSourceConfig, LoadedSource } from '../../sources/source-types'
-import { request } from '../contract'
+import { listOf, oneOf, optional, record, text } from '../argument-checks'
+import { checkedRequest, checkedSessionRequest, request, sessionRequest } from '../contract'
 
 export interface SessionsPageOptions {
   limit?: number
@@ -26,6 +27,16 @@ export interface SessionsPageOptions {
   cursor?: NonNullable<ListedSessionsPage['nextCursor']>
 }
 
+const permissionMode = oneOf(PERMISSION_MODE_ORDER)
+const storedAttachments = optional(listOf(record<StoredAttachment>({ id: text, name: text, storedPath: text })))
+const sendOptions = optional(
+  record<SendMessageOptions>({
+    badges: optional(listOf(record({}))),
+    skillSlugs: optional(listOf(text)),
+    requiredSources: optional(listOf(text)),
+  }),
+)
+
 /** Agent sessions, their workspaces and what these use. For a partner the workspace id is its `wkpCode`. */
 export const ai = {
   getWorkspaces: request<[], Workspace[]>('ai:get-workspaces'),
@@ -33,44 +44,65 @@ export const ai = {
   getSessionsPage: request<[workspaceId: string, options?: SessionsPageOptions], ListedSessionsPage>(
     'ai:get-sessions-page',
   ),
-  getSession: request<[sessionId: string], Session | null>('ai:get-session'),
+  getSession: sessionRequest<[], Session | null>('ai:get-session'),
   /** As it was last stored: text that is still streaming isn't in it. */
-  getStoredSession: request<[sessionId: string], (StoredSession & { workspaceId: string }) | null>(
-    'ai:get-stored-session',
-  ),
-  createSession: request<[workspaceId: string, options?: CreateSessionOptions], Session>('ai:create-session'),
-  createLocalProductTaskSession: request<[input: LocalProductTaskInput], Session>(
-    'ai:create-local-product-task-session',
-  ),
+  getStoredSession: sessionRequest<[], (StoredSession & { workspaceId: string }) | null>('ai:get-stored-session'),
+  createSession: checkedRequest(
+    text,
+    optional(
+      record<CreateSessionOptions>({
+        name: optional(text),
+        model: optional(text),
+        permissionMode: optional(permissionMode),
+        workingDirectory: optional(text),
+        labels: optional(listOf(text)),
+      }),
+    ),
+  )<Session>('ai:create-session', { sessionOf: (_workspaceId, options) => options?.branchFromSessionId }),
+  createLocalProductTaskSession: checkedRequest(
+    record<LocalProductTaskInput>({
+      wkpCode: text,
+      sessionName: optional(text),
+      model: optional(text),
+      permissionMode: optional(permissionMode),
+    }),
+  )<Session>('ai:create-local-product-task-session'),
   /** Answered when the turn has ended, like `sendMessage`. */
-  followUpLocalProductTask: request<[input: ProductTaskFollowUpInput], void>('ai:follow-up-local-product-task'),
-  deleteSession: request<[sessionId: string], void>('ai:delete-session'),
+  followUpLocalProductTask: checkedRequest(
+    record<ProductTaskFollowUpInput>({
+      sessionId: text,
+      prompt: text,
+      thinkingLevel: optional(isValidThinkingLevel),
+      model: optional(text),
+      storedAttachments,
+      options: sendOptions,
+    }),
+  )<void>('ai:follow-up-local-product-task', { sessionOf: input => input?.sessionId }),
+  deleteSession: sessionRequest<[], void>('ai:delete-session'),
   /** Answered when the turn has ended, or at once when another turn takes the message over. */
-  sendMessage: request<
-    [sessionId: string, message: string, storedAttachments?: StoredAttachment[], options?: SendMessageOptions],
-    void
-  >('ai:send-message'),
-  cancelProcessing: request<[sessionId: string], void>('ai:cancel-processing'),
+  sendMessage: checkedSessionRequest(text, storedAttachments, sendOptions)<void>('ai:send-message'),
+  cancelProcessing: sessionRequest<[], void>('ai:cancel-processing'),
   /** The tool calls that wait for an answer, oldest first. */
-  getPendingPermissions: request<[sessionId: string], PermissionRequest[]>('ai:get-pending-permissions'),
+  getPendingPermissions: sessionRequest<[], PermissionRequest[]>('ai:get-pending-permissions'),
   /** False when nobody waits for the answer any more. */
-  respondToPermission: request<[sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean], boolean>(
+  respondToPermission: sessionRequest<[requestId: string, allowed: boolean, alwaysAllow: boolean], boolean>(
     'ai:respond-to-permission',
   ),
-  getPendingUserInputRequest: request<[sessionId: string], UserInputRequest | null>('ai:get-pending-user-input'),
+  getPendingUserInputRequest: sessionRequest<[], UserInputRequest | null>('ai:get-pending-user-input'),
   /** The same. */
-  respondToUserInput: request<
-    [sessionId: string, requestId: string, response: Omit<UserInputResponse, 'requestId'>],
-    boolean
-  >('ai:respond-to-user-input'),
-  renameSession: request<[sessionId: string, name: string], void>('ai:rename-session'),
-  archiveSession: request<[sessionId: string], void>('ai:archive-session'),
+  respondToUserInput: sessionRequest<[requestId: string, response: Omit<UserInputResponse, 'requestId'>], boolean>(
+    'ai:respond-to-user-input',
+  ),
+  renameSession: checkedSessionRequest(text)<void>('ai:rename-session'),
+  archiveSession: sessionRequest<[], void>('ai:archive-session'),
   /** The session that the user looks at; null for none. */
-  setActiveSession: request<[sessionId: string | null, workspaceId: string], void>('ai:set-active-session'),
+  setActiveSession: request<[sessionId: string | null, workspaceId: string], void>('ai:set-active-session', {
+    sessionOf: sessionId => sessionId,
+  }),
   getUnreadSummary: request<[], UnreadSummary>('ai:get-unread-summary'),
-  setThinkingLevel: request<[sessionId: string, level: ThinkingLevel], void>('ai:set-thinking-level'),
-  setSessionPermissionMode: request<[sessionId: string, mode: PermissionMode], void>('ai:set-permission-mode'),
-  setSessionModel: request<[sessionId: string, model: string], void>('ai:set-session-model'),
+  setThinkingLevel: checkedSessionRequest(isValidThinkingLevel)<void>('ai:set-thinking-level'),
+  setSessionPermissionMode: checkedSessionRequest(permissionMode)<void>('ai:set-permission-mode'),
+  setSessionModel: checkedSessionRequest(text)<void>('ai:set-session-model'),
 
   createWorkspaceAtPath: request<[name: string, rootPath: string], Workspace>('ai:create-workspace-at-path'),
   getLlmConnections: request<[], LlmConnection[]>('ai:get-llm-connections'),
@@ -106,7 +138,7 @@ export const ai = {
   writeWorkspaceImage: request<[workspaceId: string, relativePath: string, base64: string, mimeType: string], void>(
     'ai:workspace-image:write',
   ),
-  listSkills: request<[], LoadedSkill[]>('ai:skills:list'),
+  listSkills: request<[], ListedSkill[]>('ai:skills:list'),
 }
 
 export interface FileFilter {
@@ -129,6 +161,7 @@ export const connectors = {
   /** Answered when the user has signed in, which may take minutes. What went wrong stands in the answer. */
   authorizeConnector: request<[wkpCode: string, connectorId: string, sessionId?: string], CliConnectorView>(
     'ai:connectors:authorize',
+    { sessionOf: (_wkpCode, _connectorId, sessionId) => sessionId },
   ),
   setConnectorEnabled: request<[wkpCode: string, connectorId: string, enabled: boolean], CliConnectorView>(
     'ai:connectors:set-enabled',

@@ -16,7 +16,7 @@ import type {
   TemporaryTemplateExportInput,
   TemporaryTemplateExportResult,
 } from '../../digital-humans/role-template'
-import { request } from '../contract'
+import { request, sessionRequest } from '../contract'
 
 interface BuilderChange {
   snapshot: DigitalHumanBuilderSnapshot
@@ -95,16 +95,17 @@ export interface RoleMemoryQuery {
   limit?: number
 }
 
+const withSession = <Input extends RuntimeSessionInput, R>(channel: string) =>
+  request<[input: Input], R>(channel, { sessionOf: input => input?.sessionId })
+
 export const digitalHumanRuntime = {
-  start: request<[input: RuntimeSessionInput & { userMessage: string }], ConnectedRuntimeSession>(
+  start: withSession<RuntimeSessionInput & { userMessage: string }, ConnectedRuntimeSession>(
     'digital-human-runtime:start',
   ),
-  ensureSession: request<[input: RuntimeSessionInput], ConnectedRuntimeSession>('digital-human-runtime:ensure-session'),
-  startIfMatched: request<
-    [input: RuntimeSessionInput & { userMessage: string }],
+  ensureSession: withSession<RuntimeSessionInput, ConnectedRuntimeSession>('digital-human-runtime:ensure-session'),
+  startIfMatched: withSession<
+    RuntimeSessionInput & { userMessage: string },
     { matched: true; session: ConnectedRuntimeSession }
   >('digital-human-runtime:start-if-matched'),
-  listRoleMemory: request<[sessionId: string, query?: RoleMemoryQuery], RoleMemory[]>(
-    'digital-human-runtime:list-role-memory',
-  ),
+  listRoleMemory: sessionRequest<[query?: RoleMemoryQuery], RoleMemory[]>('digital-human-runtime:list-role-memory'),
 }

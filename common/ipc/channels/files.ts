@@ -1,5 +1,5 @@
 import type { StoredAttachment, UploadDescriptor } from '../../sessions/session-types'
-import { request } from '../contract'
+import { request, sessionRequest } from '../contract'
 
 /** The way of a file into a message: picked, looked at, then stored with the session that gets the message. */
 export const files = {
@@ -9,7 +9,7 @@ export const files = {
   inspectUploadFile: request<[path: string, options?: { explicitSelection?: boolean }], UploadDescriptor | null>(
     'file:inspectUploadFile',
   ),
-  storeAttachment: request<[sessionId: string, uploadId: string], StoredAttachment>('file:storeAttachment'),
+  storeAttachment: sessionRequest<[uploadId: string], StoredAttachment>('file:storeAttachment'),
 }
 
 export const fileActions = {

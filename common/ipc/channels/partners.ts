@@ -52,7 +52,7 @@ import type {
   WorkspaceTaskQuery,
   WorkspaceTaskSummary,
 } from '../../partners/task'
-import { request } from '../contract'
+import { type Request, request, sessionRequest } from '../contract'
 import type { FileFilter } from './ai'
 
 /**
@@ -103,9 +103,9 @@ export const runnableAgent = {
   validate: request<[manifest: unknown, skill: unknown], RunnableAgentValidation>('runnable-agent:validate'),
   validateManifest: request<[manifest: unknown], RunnableAgentValidation>('runnable-agent:manifest:validate'),
   validateSkill: request<[skill: unknown], RunnableAgentValidation>('runnable-agent:skill:validate'),
-  listRunsBySession: request<[sessionId: string], AgentRun[]>('runnable-agent:runs:list-by-session'),
+  listRunsBySession: sessionRequest<[], AgentRun[]>('runnable-agent:runs:list-by-session'),
   getRun: request<[runId: string], AgentRun | null>('runnable-agent:runs:get'),
-  runInSession: request<[sessionId: string, slug: string, input: Record<string, unknown>], AgentRun>(
+  runInSession: sessionRequest<[slug: string, input: Record<string, unknown>], AgentRun>(
     'runnable-agent:run-in-session',
   ),
 }
@@ -213,21 +213,27 @@ export const partnerMaterials = {
   >('import-material-files'),
 }
 
-const task = <More extends unknown[], R>(action: string) =>
-  request<[wkpCode: string, ...More], R>(`workspace-task-tracking:${action}`)
+const task = <More extends unknown[], R>(
+  action: string,
+  about?: Pick<Request<[wkpCode: string, ...More], R>, 'sessionOf'>,
+) => request<[wkpCode: string, ...More], R>(`workspace-task-tracking:${action}`, about)
 
 /** The tasks that a partner works on over several conversations. */
 export const taskTracking = {
   list: task<[query?: WorkspaceTaskQuery], WorkspaceTaskSummary[]>('list'),
   get: task<[taskId: string], WorkspaceTaskDetails | null>('get'),
-  create: task<[input: NewWorkspaceTask, sessionId?: string], WorkspaceTaskDetails>('create'),
+  create: task<[input: NewWorkspaceTask, sessionId?: string], WorkspaceTaskDetails>('create', {
+    sessionOf: (_wkpCode, _input, sessionId) => sessionId,
+  }),
   attachWorkset: task<[input: WorksetAttachment], WorkspaceTaskDetails>('attach-workset'),
   detachWorkset: task<[input: { taskId: string; taskWorksetReferenceId: string }], WorkspaceTaskDetails>(
     'detach-workset',
   ),
   setOutputRequirement: task<[input: OutputRequirementInput], WorkspaceTaskDetails>('set-output-requirement'),
-  start: task<[input: TaskStartInput], TaskStartResult>('start'),
-  continue: task<[input: TaskStartInput], TaskStartResult>('continue'),
+  start: task<[input: TaskStartInput], TaskStartResult>('start', { sessionOf: (_wkpCode, input) => input?.sessionId }),
+  continue: task<[input: TaskStartInput], TaskStartResult>('continue', {
+    sessionOf: (_wkpCode, input) => input?.sessionId,
+  }),
   answerAttempt: task<[input: { taskId: string; attemptId: string }], WorkspaceTaskDetails>('answer-attempt'),
   stopAttempt: task<[input: { taskId: string; attemptId: string }], WorkspaceTaskDetails>('stop-attempt'),
   pause: task<[taskId: string], WorkspaceTaskDetails>('pause'),

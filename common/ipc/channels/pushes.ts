@@ -1,8 +1,10 @@
 import type { AppStatus } from '../../apps/run-log'
 import type { RunQueueSnapshot } from '../../apps/run-queue'
+import type { LoadedSkill } from '../../config/skill'
 import type { WorkspaceContentChangedEvent } from '../../content/views'
 import type { WorkspaceTaskChange } from '../../partners/task'
-import type { PushTarget, SessionEvent } from '../../sessions/session-events'
+import type { PushTarget, SessionEvent, UnreadSummary } from '../../sessions/session-events'
+import type { LoadedSource } from '../../sources/source-types'
 import type { ScheduledTaskChange } from '../../workflows/scheduled-task'
 import { push } from '../contract'
 import type { PipedEvent } from './system'
@@ -50,7 +52,9 @@ export const pushes = {
   authExpired: push<[]>('auth:expired'),
   /** The system's close button was pressed, and the user wants to be asked first. */
   closeRequested: push<[]>('main-close-requested'),
-  defaultPermissionsChanged: push<[target: PushTarget]>('permissions:defaultsChanged'),
+  /** Something could not be read. A new start repairs it. */
+  databaseDamaged: push<[]>('database-damaged'),
+  defaultPermissionsChanged: push<[target: PushTarget, permissions: null]>('permissions:defaultsChanged'),
   digitalHumanRuntimeChanged: push<[change: RuntimeSessionChange]>('digital-human-runtime:changed'),
   /** Again and again, as long as something waits to be saved. */
   diskFull: push<[]>('disk-full'),
@@ -68,4 +72,14 @@ export const pushes = {
   /** Only for pages that watch the workspace. */
   workspaceContentChanged: push<[change: WorkspaceContentChangedEvent]>('workspace-content:changed'),
   workspaceTaskTrackingChanged: push<[change: WorkspaceTaskChange]>('workspace-task-tracking:changed'),
+
+  // What sessions say besides their events. No page listens yet.
+  appThemeChanged: push<[target: PushTarget, theme: unknown]>('theme:appChanged'),
+  automationsChanged: push<[target: PushTarget, workspaceId: string]>('automations:changed'),
+  labelsChanged: push<[target: PushTarget, workspaceId: string]>('labels:changed'),
+  llmConnectionsChanged: push<[target: PushTarget]>('LLM_Connection:changed'),
+  skillsChanged: push<[target: PushTarget, workspaceId: string, skills: LoadedSkill[]]>('skills:changed'),
+  sourcesChanged: push<[target: PushTarget, workspaceId: string, sources: LoadedSource[]]>('sources:changed'),
+  statusesChanged: push<[target: PushTarget, workspaceId: string]>('statuses:changed'),
+  unreadSummaryChanged: push<[target: PushTarget, summary: UnreadSummary]>('sessions:unreadSummaryChanged'),
 }

@@ -9,6 +9,8 @@ export const mainWindow = {
   performOperation: request<[operation: { type: string }], null | undefined>('main-operation'),
   /** Whether the program's icon really stands in a tray. */
   hasTray: request<[], boolean>('main-has-tray'),
+  /** Quits the program and opens it again. */
+  restart: request<[], void>('main-restart'),
 }
 
 export const settings = operations('settings-operation', {

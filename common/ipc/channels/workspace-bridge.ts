@@ -8,7 +8,7 @@ import type {
   WorkspaceRunStatus,
 } from '../../apps/workspace-apps'
 import type { AppWorkflowRequest, WorkflowRun } from '../../workflows/workflow-run'
-import { type Outcome, request } from '../contract'
+import { type Outcome, request, sessionRequest } from '../contract'
 
 /** Partners and their apps as the main process knows them, with what they are doing. */
 export const workspaceBridge = {
@@ -45,11 +45,10 @@ export const workflows = {
   /** Answers as soon as the step has started, with the same run under both names. */
   runApp: request<[run: AppWorkflowRequest], Outcome<{ run: WorkflowRun; workflowRun: WorkflowRun }>>(
     'workspace-bridge:run-app',
+    { sessionOf: run => run?.sessionId },
   ),
   /** Null also on a failure. */
   getWorkflowRun: request<[runId: string], WorkflowRun | null>('workspace-bridge:get-workflow-run'),
   /** The run that changed last comes first. Empty on a failure. */
-  listWorkflowRunsBySession: request<[sessionId: string], WorkflowRun[]>(
-    'workspace-bridge:list-workflow-runs-by-session',
-  ),
+  listWorkflowRunsBySession: sessionRequest<[], WorkflowRun[]>('workspace-bridge:list-workflow-runs-by-session'),
 }

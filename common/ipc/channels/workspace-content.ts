@@ -12,7 +12,8 @@ import type {
 import { request } from '../contract'
 
 /** A page never names a workspace: the session says which one it is. */
-const inSession = <Fields, R>(channel: string) => request<[command: { sessionId: string } & Fields], R>(channel)
+const inSession = <Fields, R>(channel: string) =>
+  request<[command: { sessionId: string } & Fields], R>(channel, { sessionOf: command => command?.sessionId })
 
 /** What was refused as a result, while the request itself succeeded. */
 export interface ContentRefusal {

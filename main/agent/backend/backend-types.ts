@@ -8,6 +8,7 @@ import type {
   NativeFileInput,
   NativeFileInputIssue,
 } from '../../../common/knowledge/file-resources'
+import type { Notice } from '../../../common/sessions/notices'
 import type { ApprovalScope, AuthRequest, PermissionRequest } from '../../../common/sessions/session-requests'
 import type { SessionHeader } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
@@ -194,7 +195,7 @@ export type SourceActivation = 'activated' | 'refused' | 'not-connected' | 'left
 
 export interface PostInitResult {
   authInjected: boolean
-  authWarning?: string
+  authWarning?: Notice
   authWarningLevel?: 'error'
 }
 
@@ -278,10 +279,9 @@ export interface MiniAgentConfig {
 
 /** What turns the agent program's messages into events, for one turn after the other. */
 export interface TurnEventAdapter {
-  readonly hasDegenerateFinalResponse: boolean
   updateSessionDir(folder: string): void
   startTurn(turnId?: string): void
-  adapt(message: SdkMessage): Promise<AgentEvent[]>
+  adapt(message: SdkMessage): AgentEvent[]
   /** The turn's tool calls so far. */
   getToolIndex(): ToolIndex
   flushPending(): AgentEvent | null

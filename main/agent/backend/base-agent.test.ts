@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Workspace } from '../../../common/config/stored-config'
+import { skillsNotFound } from '../../../common/sessions/notices'
 import { addLlmConnection } from '../../config/llm/llm-connections'
 import { configureSourceApplicationPort } from '../../config/sources/source-port'
 import { type ConfigurationOfTest, openConfiguration } from '../../config/testing'
@@ -62,7 +63,7 @@ async function eventsOf(turn: AsyncIterable<AgentEvent>): Promise<AgentEvent[]> 
 it('answers for a missing skill itself, and repeats a composed message as it is', async () => {
   const agent = createAgent()
   expect(await eventsOf(agent.chat('Use [skill:pdf]'))).toEqual([
-    { type: 'error', message: 'Skill(s) not found: pdf' },
+    { type: 'error', message: skillsNotFound(['pdf']) },
     { type: 'complete' },
   ])
   expect(await eventsOf(agent.chat('[source:mail]', { clientTurnId: 't1' }))).toMatchObject([

@@ -7,6 +7,7 @@ import {
   type ThinkingLevel,
 } from '../../../common/config/thinking-levels'
 import { errorText } from '../../../common/error-text'
+import { skillsNotFound } from '../../../common/sessions/notices'
 import type { ApprovalScope } from '../../../common/sessions/session-requests'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
@@ -35,6 +36,7 @@ import { buildRecoveryContext } from '../prompt/recovery-context'
 import { SourceManager } from '../prompt/source-manager'
 import { buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompt/titles'
 import { composeTurnMessage } from '../prompt/turn-message'
+import { readUserCommand } from '../prompt/user-command'
 import type {
   AbortReason,
   AgentBackend,
@@ -151,8 +153,9 @@ export abstract class BaseAgent implements AgentBackend {
   abstract queryLlm(request: CallLlmRequest): Promise<{ text: string }>
 
   async *chat(message: string, options: ChatOptions = {}): AsyncGenerator<AgentEvent, void, undefined> {
-    // What a retry repeats has been composed already.
-    const turn = options.isRetry
+    // What a retry repeats has been composed already. What a command leaves untold is told with the next message.
+    const isWhole = options.isRetry || readUserCommand(message) !== undefined
+    const turn = isWhole
       ? { text: message }
       : composeTurnMessage(message, options, {
           config: this.config,
@@ -161,7 +164,7 @@ export abstract class BaseAgent implements AgentBackend {
           debug: text => this.debug(text),
         })
     if ('missingSkills' in turn) {
-      yield { type: 'error', message: `Skill(s) not found: ${turn.missingSkills.join(', ')}` }
+      yield { type: 'error', message: skillsNotFound(turn.missingSkills) }
       yield { type: 'complete' }
       return
     }

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { AgentBed } from '../testing/agent-bed'
 
 vi.hoisted(() => {
@@ -49,13 +50,10 @@ it('signs in with what the program was started with, where the connection says s
   expect(bed.model.requests[0]?.headers['x-api-key']).toBe('started-with')
 })
 
-it.each([
-  [undefined, 'No connection slug available'],
-  ['gone', 'Connection not found: gone'],
-])('warns when the connection is %s', async (connectionSlug, authWarning) => {
+it.each([undefined, 'gone'])('warns when the connection is %s', async connectionSlug => {
   bed = await openAgentBed()
   const agent = new ClaudeAgent({ workspace: bed.workspace, connectionSlug, model: 'm', isHeadless: true })
-  expect(await agent.postInit()).toEqual({ authInjected: false, authWarning, authWarningLevel: 'error' })
+  expect(await agent.postInit()).toMatchObject({ authInjected: false, authWarning: NOTICES.noCredentials })
   agent.dispose()
   expect(() => new ClaudeAgent({ workspace: bed.workspace })).toThrow('requires a resolved model')
 })

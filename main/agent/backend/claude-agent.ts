@@ -3,10 +3,9 @@ import type { SecurityAuditInput } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
 import { errorText } from '../../../common/error-text'
 import { getModelContextWindow } from '../../../common/model-catalogue'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { ApprovalScope } from '../../../common/sessions/session-requests'
-import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { resolveAuthEnvVars } from '../../config/agent-program/auth-env'
-import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
@@ -24,7 +23,6 @@ import {
   unregisterSessionScopedToolCallbacks,
 } from '../../tools/session-server/session-tool-callbacks'
 import { cleanupSessionScopedTools } from '../../tools/session-server/session-tool-server'
-import { mapClaudeSdkAssistantError, readDebugLogError } from '../errors/sdk-error-mapping'
 import type { AgentEvent } from '../events/agent-event'
 import { ClaudeEventAdapter } from '../events/claude-event-adapter'
 import { getValidClaudeOAuthToken } from '../oauth/claude-oauth-token'
@@ -51,10 +49,7 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
   pinnedPreferences: PinnedPreferences | null = null
   readonly pendingPermissions = new Map<string, PendingPermission>()
   readonly runtimeSkillPlugin: RuntimeSkillPlugin
-  readonly eventAdapter = new ClaudeEventAdapter({
-    onDebug: text => this.debug(text),
-    mapSDKError: code => this.mapSDKErrorToTypedError(code),
-  })
+  readonly eventAdapter = new ClaudeEventAdapter(text => this.debug(text))
 
   constructor(config: BackendConfig) {
     const model = config.session?.model ?? config.model
@@ -99,11 +94,10 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
   }
 
   async postInit(): Promise<PostInitResult> {
-    const failed = (authWarning: string): PostInitResult => ({
-      authInjected: false,
-      authWarning,
-      authWarningLevel: 'error',
-    })
+    const failed = (reason: string): PostInitResult => {
+      log.warn(`[claude-agent] postInit: ${reason}`)
+      return { authInjected: false, authWarning: NOTICES.noCredentials, authWarningLevel: 'error' }
+    }
     const slug = this.config.connectionSlug
     if (!slug) return failed('No connection slug available')
     const connection = getLlmConnection(slug)
@@ -223,17 +217,6 @@ export class ClaudeAgent extends BaseAgent implements TurnHost {
     unregisterSessionScopedToolCallbacks(this.modeSessionId)
     cleanupSessionScopedTools(this.modeSessionId)
     super.dispose()
-  }
-
-  /** Explains an error code of the agent program with what the provider said. */
-  private async mapSDKErrorToTypedError(code: string): Promise<AgentEvent> {
-    const { providerType, envOverrides } = this.config
-    const actualError = await readDebugLogError(getDrellisClaudeConfigDir(), this.sessionId)
-    const capturedApiError = getLastApiError(envOverrides?.DRELLIS_SESSION_DIR)
-    return {
-      type: 'typed_error',
-      error: mapClaudeSdkAssistantError(code, { actualError, capturedApiError, providerType }),
-    }
   }
 }
 

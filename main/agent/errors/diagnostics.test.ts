@@ -2,7 +2,6 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { LlmConnection } from '../../../common/config/llm-connection'
-import { writeCapturedApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { addLlmConnection } from '../../config/llm/llm-connections'
 import { type ConfigurationOfTest, openConfiguration } from '../../config/testing'
@@ -45,36 +44,27 @@ it("examines the session's own connection", async () => {
   addLlmConnection(connection('default'))
   addLlmConnection(connection('own'))
   await getCredentialManager().setLlmApiKey('own', 'key-own')
-  validateAnthropicConnection.mockResolvedValue({ success: false, error: 'Authentication failed. Check your API key.' })
+  validateAnthropicConnection.mockResolvedValue({ success: false, code: 'invalid_api_key' })
 
   const input = { authType: 'api_key', providerType: 'anthropic', baseUrl, rawError: 'x'.repeat(250) } as const
   const own = await runErrorDiagnostics({ ...input, connectionSlug: 'own' })
   expect(validateAnthropicConnection).toHaveBeenCalledWith({ model: 'm', apiKey: 'key-own' })
-  expect(own).toMatchObject({ code: 'invalid_credentials', title: 'Invalid API Key' })
+  expect(own).toMatchObject({ code: 'invalid_api_key' })
   expect(own.details).toEqual([
-    '✓ API error: None captured',
     '✓ API endpoint: Reachable (401)',
-    '✗ API key: Invalid or expired',
+    '✗ API key: Refused (invalid_api_key)',
     `Raw error: ${'x'.repeat(200)}...`,
   ])
-  expect(await runErrorDiagnostics(input)).toMatchObject({ title: 'API Key Missing' })
+  expect(await runErrorDiagnostics(input)).toMatchObject({ code: 'invalid_credentials' })
 })
 
-it('believes the API error of the session before anything else', async () => {
+it('says when the endpoint fails or nobody answers, and accuses nobody without a proof', async () => {
   endpointStatus = 503
-  const sessionFolder = `${configuration.folder}/session`
-  writeCapturedApiError({ status: 402, message: 'No credit left', timestamp: Date.now() }, sessionFolder)
-  const input = { providerType: 'anthropic', baseUrl, rawError: 'exit 1', sessionFolder }
-  expect(await runErrorDiagnostics(input)).toMatchObject({ code: 'billing_error', message: 'No credit left' })
-  expect(await runErrorDiagnostics(input)).toMatchObject({ title: 'API endpoint Service Error' })
-})
-
-it('says when nobody answers, and accuses nobody without a proof', async () => {
+  expect(await runErrorDiagnostics({ baseUrl, rawError: 'exit 1' })).toMatchObject({ code: 'service_unavailable' })
   endpoint.close()
   const unreachable = await runErrorDiagnostics({ baseUrl, rawError: 'exit 1' })
-  expect(unreachable).toMatchObject({ code: 'service_unavailable', title: 'API endpoint Unreachable' })
+  expect(unreachable).toMatchObject({ code: 'network_error' })
 
   const other = await runErrorDiagnostics({ providerType: 'local_openai_compatible', baseUrl, rawError: 'exit 1' })
-  expect(other.message).toContain('The Local Model service is experiencing issues.')
-  expect(other.details).toEqual(['✓ API error: None captured', 'Raw error: exit 1'])
+  expect(other).toEqual({ code: 'program_failed', details: ['Raw error: exit 1'] })
 })

@@ -1,3 +1,4 @@
+import type { Notice } from '../../../common/sessions/notices'
 import type { TypedError } from '../../../common/sessions/typed-error'
 
 /** Token counts of a finished turn. The cache counts are part of the input tokens. */
@@ -51,9 +52,9 @@ export type AgentEvent =
       isError: boolean
       input?: Record<string, unknown>
     } & EventOrigin)
-  | { type: 'status'; message: string }
-  | { type: 'info'; message: string }
-  | { type: 'error'; message: string }
+  | { type: 'status'; message: Notice }
+  | { type: 'info'; message: Notice }
+  | { type: 'error'; message: Notice }
   | { type: 'typed_error'; error: TypedError }
   | { type: 'complete'; usage?: AgentUsage }
   | { type: 'usage_update'; usage: { inputTokens: number; contextWindow?: number } }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { failureOf } from '../../../common/sessions/typed-error'
 import type { ResponseBlock, StopReason } from '../../../platform/agent-sdk/messages-api'
 import type { SdkMessage, SdkResultMessage, SdkToolResultBlock } from '../../../platform/agent-sdk/types'
 import type { AgentEvent } from './agent-event'
@@ -63,16 +64,14 @@ let adapter: ClaudeEventAdapter
 
 beforeEach(() => {
   vi.spyOn(process.stderr, 'write').mockReturnValue(true)
-  adapter = new ClaudeEventAdapter({
-    mapSDKError: async code => ({ type: 'error', message: `mapped ${code}` }),
-  })
+  adapter = new ClaudeEventAdapter()
   adapter.startTurn()
 })
 afterEach(() => vi.restoreAllMocks())
 
-async function adapt(...messages: SdkMessage[]): Promise<AgentEvent[]> {
+function adapt(...messages: SdkMessage[]): AgentEvent[] {
   const events: AgentEvent[] = []
-  for (const message of messages) events.push(...(await adapter.adapt(message)))
+  for (const message of messages) events.push(...adapter.adapt(message))
   return events
 }
 
@@ -96,35 +95,37 @@ const brief = (events: AgentEvent[]): string[] =>
   })
 
 describe('the text of a response', () => {
-  it.each<{ response: string; stop: StopReason; events: string[]; isDegenerate?: boolean }>([
-    { response: 'Let me look.', stop: 'tool_use', events: ['narration: Let me look.'] },
+  it.each<{ response: string; stop: StopReason; events: string[] }>([
+    { response: 'Let me look.', stop: 'tool_use', events: ['narration: Let me look.', 'response: Let me look.'] },
     { response: 'Here it is.', stop: 'end_turn', events: ['response: Here it is.'] },
-    { response: '<think>hm</think>\n Yes.', stop: 'end_turn', events: ['response: Yes.'] },
-    { response: '<think>hm</think>', stop: 'end_turn', events: ['thinking: hm'], isDegenerate: true },
-    { response: '<THINK a="1">cut', stop: 'max_tokens', events: ['thinking: cut'], isDegenerate: true },
-    { response: '</think>', stop: 'end_turn', events: [], isDegenerate: true },
-    { response: '<thinker> is a tag', stop: 'end_turn', events: ['response: <thinker> is a tag'] },
-  ])('"$response" with the stop reason $stop', async ({ response, stop, events, isDegenerate = false }) => {
-    const seen = await adapt(assistant([text(response)]), stopped(stop), result({ result: response }))
-    const isNarration = stop === 'tool_use'
-    const repeated = isNarration ? [`response: ${response}`] : []
-    expect(brief(seen)).toEqual(['usage_update', ...events, ...repeated, 'complete'])
-    expect(adapter.hasDegenerateFinalResponse).toBe(isDegenerate)
+  ])('"$response" with the stop reason $stop', async ({ response, stop, events }) => {
+    const seen = adapt(assistant([text(response)]), stopped(stop), result({ result: response }))
+    expect(brief(seen)).toEqual(['usage_update', ...events, 'complete'])
   })
 
   it('is kept when the messages end early', async () => {
-    await adapt(assistant([text('Half an answer')]))
+    adapt(assistant([text('Half an answer')]))
     expect(adapter.flushPending()).toMatchObject({ type: 'text_complete', text: 'Half an answer', lane: 'response' })
     expect(adapter.flushPending()).toBeNull()
   })
 
-  it('leaves out pieces that are nothing but a think tag', async () => {
-    expect(await adapt(textDelta(' <think>\n'), textDelta('a'), textDelta('</think>'))).toHaveLength(1)
+  it('is taken back when the response starts over and has none', () => {
+    const message = { id: 'msg_1', type: 'message', role: 'assistant', model: 'm', content: [] } as const
+    const event = {
+      type: 'message_start',
+      message: { ...message, stop_reason: null, stop_sequence: null, usage: USAGE },
+    }
+    const start = () => adapt({ ...ids, type: 'stream_event', event, parent_tool_use_id: null } as SdkMessage)
+    start()
+    adapt(textDelta('Hm'))
+    start()
+    const [, taken] = adapt(assistant([{ type: 'thinking', thinking: 'Hm' }])).slice(-2)
+    expect(taken).toMatchObject({ type: 'text_delta', text: '', startsOver: true })
   })
 })
 
 it('reports reasoning once, from its block or else from its pieces', async () => {
-  const withBlocks = await adapt(
+  const withBlocks = adapt(
     thinkingDelta('a'),
     assistant([
       { type: 'thinking', thinking: 'ab' },
@@ -139,7 +140,7 @@ it('reports reasoning once, from its block or else from its pieces', async () =>
     'thinking: (withheld)',
     'complete',
   ])
-  expect(brief(await adapt(thinkingDelta('a'), thinkingDelta('b'), result()))).toEqual([
+  expect(brief(adapt(thinkingDelta('a'), thinkingDelta('b'), result()))).toEqual([
     'thinking_delta',
     'thinking_delta',
     'thinking: ab',
@@ -148,7 +149,7 @@ it('reports reasoning once, from its block or else from its pieces', async () =>
 })
 
 it("counts the main conversation's context, whose size the first turn learns at its end", async () => {
-  const first = await adapt(
+  const first = adapt(
     assistant([text('Hi')]),
     stopped('end_turn'),
     result({
@@ -170,42 +171,30 @@ it("counts the main conversation's context, whose size the first turn learns at 
     },
   })
   adapter.startTurn()
-  expect(await adapt(assistant([], 'task_1'))).toEqual([])
-  expect(await adapt(assistant([]))).toMatchObject([{ usage: { contextWindow: 200 } }])
+  expect(adapt(assistant([], 'task_1'))).toEqual([])
+  expect(adapt(assistant([]))).toMatchObject([{ usage: { contextWindow: 200 } }])
 })
 
 it.each<{ fields: Partial<SdkResultMessage>; events: string[] }>([
   { fields: { result: 'Unseen answer' }, events: ['response: Unseen answer', 'complete'] },
-  { fields: { is_error: true, result: 'API Error: 429 busy' }, events: ['typed: Rate Limited', 'complete'] },
   {
-    fields: { subtype: 'error_during_execution', is_error: true, errors: ['a', 'b'] },
-    events: ['error: a, b', 'complete'],
-  },
-  { fields: { subtype: 'error_max_turns', is_error: true }, events: ['error: Query failed', 'complete'] },
-  {
-    fields: { subtype: 'error_during_execution', is_error: true, errors: ['ENOENT: no such folder, skills'] },
-    events: ['typed: 运行环境初始化失败', 'complete'],
+    fields: { subtype: 'error_during_execution', is_error: true, failure: failureOf('rate_limited') },
+    events: ['typed: 请求太多', 'complete'],
   },
 ])('the result $fields ends the turn with $events', async ({ fields, events }) => {
-  expect(brief(await adapt(result(fields)))).toEqual(events)
+  expect(brief(adapt(result(fields)))).toEqual(events)
 })
 
-it('explains a failed call once', async () => {
-  const failed: SdkMessage = {
-    ...ids,
-    type: 'assistant',
-    message: { id: 'm', content: [] },
-    parent_tool_use_id: null,
-    error: 'rate_limit',
-  }
-  const events = await adapt(failed, result({ is_error: true, result: 'API Error: 429 busy' }))
-  expect(brief(events)).toEqual(['error: mapped rate_limit', 'complete'])
+it('shows what has come of an answer before it tells why there is no more', async () => {
+  const cut = result({ is_error: true, result: 'Half an ans', failure: failureOf('answer_too_long') })
+  const events = adapt(assistant([text('Half an ans')]), cut)
+  expect(brief(events)).toEqual(['usage_update', 'response: Half an ans', 'typed: 回答过长', 'complete'])
 })
 
 describe('a tool call', () => {
   it('starts without its input, then brings it, and ends with what was started in the background', async () => {
     const input = { command: 'npm start', description: 'Start the server', _displayName: 'Server' }
-    const events = await adapt(
+    const events = adapt(
       blockStart(toolUse('t1', 'Bash')),
       assistant([toolUse('t1', 'Bash', input)]),
       assistant([toolUse('t1', 'Bash')]),
@@ -228,7 +217,7 @@ describe('a tool call', () => {
 
   it('belongs to the only running subagent, unless it was called beside it', async () => {
     const together = [toolUse('task', 'Task'), toolUse('beside', 'Read')]
-    const events = await adapt(
+    const events = adapt(
       ...together.map(blockStart),
       assistant(together),
       assistant([toolUse('inside', 'Read')]),
@@ -264,8 +253,8 @@ describe('a tool call', () => {
       event: { type: 'shell_killed', shellId: 'sh-1' },
     },
   ])('$tool with the result $content is followed by $event', async ({ tool, content, is_error, event }) => {
-    await adapt(assistant([tool]))
-    const [, background] = await adapt(toolResults({ tool_use_id: 't', content, is_error }))
+    adapt(assistant([tool]))
+    const [, background] = adapt(toolResults({ tool_use_id: 't', content, is_error }))
     if (event) expect(background).toMatchObject(event)
     else expect(background).toBeUndefined()
   })
@@ -279,6 +268,6 @@ describe('a tool call', () => {
       parent_tool_use_id: null,
       elapsed_seconds: 5,
     }
-    expect(brief(await adapt(progress, progress))).toEqual(['task_progress', 'start t9 of main', 'task_progress'])
+    expect(brief(adapt(progress, progress))).toEqual(['task_progress', 'start t9 of main', 'task_progress'])
   })
 })

@@ -1,4 +1,5 @@
-import { parseSDKErrorText } from '../../../platform/agent-sdk/errors/parse-error'
+import { modelIsBusy, NOTICES } from '../../../common/sessions/notices'
+import { explainFailure } from '../../../common/sessions/typed-error'
 import type { ApiStreamEvent, ResponseBlock } from '../../../platform/agent-sdk/messages-api'
 import type {
   SdkAssistantMessage,
@@ -12,14 +13,7 @@ import type { TurnEventAdapter } from '../backend/backend-types'
 import type { AgentEvent, AgentEventOf, AgentUsage } from './agent-event'
 import { BaseEventAdapter } from './base-event-adapter'
 import { logSdkMessage, nameOfSdkMessage } from './sdk-message-log'
-import { extractThinkContent, isStandaloneThinkingControlToken, normalizeTerminalAssistantText } from './terminal-text'
 import { extractToolResults, extractToolStarts, type ToolIndex, TurnToolCalls } from './tool-calls'
-
-export interface ClaudeEventAdapterCallbacks {
-  onDebug?: (text: string) => void
-  /** Explains the error code of an assistant message. */
-  mapSDKError: (code: string) => Promise<AgentEvent>
-}
 
 type InputUsage = Pick<AgentUsage, 'inputTokens' | 'cacheReadTokens' | 'cacheCreationTokens'>
 
@@ -32,9 +26,6 @@ class TurnState {
   /** The response began again after a broken connection, and has no new text yet. */
   startsOver = false
   hasFinalText = false
-  hasTypedError = false
-  /** The last final text held nothing but reasoning. */
-  isDegenerate = false
   usage: InputUsage | undefined
 }
 
@@ -45,7 +36,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
   #turn = new TurnState()
   #contextWindow: number | undefined
 
-  constructor(private readonly callbacks: ClaudeEventAdapterCallbacks) {
+  constructor(private readonly onDebug?: (text: string) => void) {
     super('claude-adapter')
   }
 
@@ -53,15 +44,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
     this.#turn = new TurnState()
   }
 
-  get hasDegenerateFinalResponse(): boolean {
-    return this.#turn.isDegenerate
-  }
-
   getToolIndex(): ToolIndex {
     return this.#turn.toolCalls.index
   }
 
-  async adapt(message: SdkMessage): Promise<AgentEvent[]> {
+  adapt(message: SdkMessage): AgentEvent[] {
     if (message.type !== 'stream_event') this.#debug(`SDK message: ${nameOfSdkMessage(message)}`)
     logSdkMessage(message)
     switch (message.type) {
@@ -77,10 +64,6 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         return this.#adaptResult(message)
       case 'system':
         return this.#adaptSystemMessage(message)
-      case 'auth_status': {
-        const { error } = message
-        return error ? [{ type: 'error', message: `Auth error: ${error}. Try running /auth to re-authenticate.` }] : []
-      }
       default:
         this.#debug(`Unhandled SDK message type: ${(message as { type: string }).type}`)
         return []
@@ -91,14 +74,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
   flushPending(): AgentEvent | null {
     const { pendingText } = this.#turn
     this.#turn.pendingText = ''
-    return pendingText ? this.#finalText(pendingText) : this.#takePendingThinking()
+    return this.#finalText(pendingText) ?? this.#takePendingThinking()
   }
 
-  async #adaptAssistantMessage(message: SdkAssistantMessage): Promise<AgentEvent[]> {
-    if (message.error) {
-      this.#turn.hasTypedError = true
-      return [await this.callbacks.mapSDKError(message.error)]
-    }
+  #adaptAssistantMessage(message: SdkAssistantMessage): AgentEvent[] {
     if (message.isReplay) return []
 
     const parentToolUseId = message.parent_tool_use_id ?? undefined
@@ -120,6 +99,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
 
     const text = content.map(block => (block.type === 'text' ? block.text : '')).join('')
     if (text) this.#turn.pendingText = text
+    else if (this.#turn.startsOver && !parentToolUseId) events.push(this.#textDelta(''))
     return events
   }
 
@@ -141,21 +121,20 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         return this.#toolStarts([event.content_block])
       case 'content_block_delta': {
         const { delta } = event
-        const turnId = this.currentTurnId
-        if (delta.type === 'text_delta') {
-          const { text } = delta
-          if (isStandaloneThinkingControlToken(text)) return []
-          if (!this.#turn.startsOver) return [{ type: 'text_delta', text, turnId }]
-          this.#turn.startsOver = false
-          return [{ type: 'text_delta', text, turnId, startsOver: true }]
-        }
+        if (delta.type === 'text_delta') return [this.#textDelta(delta.text)]
         if (delta.type !== 'thinking_delta') return []
         this.#turn.pendingThinking += delta.thinking
-        return [{ type: 'thinking_delta', text: delta.thinking, turnId }]
+        return [{ type: 'thinking_delta', text: delta.thinking, turnId: this.currentTurnId }]
       }
       default:
         return []
     }
+  }
+
+  #textDelta(text: string): AgentEvent {
+    const { startsOver } = this.#turn
+    this.#turn.startsOver = false
+    return { type: 'text_delta', text, turnId: this.currentTurnId, ...(startsOver && { startsOver }) }
   }
 
   #endText(isNarration: boolean): AgentEvent[] {
@@ -166,18 +145,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
     return [{ type: 'text_complete', text, isIntermediate: true, lane: 'narration', turnId: this.currentTurnId }]
   }
 
-  /** The answer without the reasoning in it, or that reasoning when there is nothing else. */
   #finalText(text: string): AgentEvent | null {
-    const turnId = this.currentTurnId
-    const final = normalizeTerminalAssistantText(text)
-    if (final.kind === 'empty') return null
-    this.#turn.isDegenerate = final.kind === 'reasoning_only'
-    if (final.kind === 'usable') {
-      this.#turn.hasFinalText = true
-      return { type: 'text_complete', text: final.text, isIntermediate: false, lane: 'response', turnId }
-    }
-    const thinking = extractThinkContent(text)
-    return thinking ? { type: 'thinking_complete', text: thinking, turnId } : null
+    if (!text.trim()) return null
+    this.#turn.hasFinalText = true
+    return { type: 'text_complete', text, isIntermediate: false, lane: 'response', turnId: this.currentTurnId }
   }
 
   #takePendingThinking(): AgentEventOf<'thinking_complete'> | null {
@@ -220,20 +191,17 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         contextWindow: modelUsage?.context_window,
       },
     }
-    const outcome = message.subtype === 'success' ? this.#adaptSuccess(message) : [describeFailure(message)]
-    return [...listOf(this.#takePendingThinking()), ...outcome, complete]
+    const failure: AgentEvent[] = message.failure
+      ? [{ type: 'typed_error', error: explainFailure(message.failure) }]
+      : []
+    return [...listOf(this.#takePendingThinking()), ...this.#lastWords(message), ...failure, complete]
   }
 
-  /** A "successful" result can still be the report of a failed call. */
-  #adaptSuccess({ is_error: isError, result = '' }: SdkResultMessage): AgentEvent[] {
-    const error = isError && !this.#turn.hasTypedError ? parseSDKErrorText(result) : undefined
-    if (error) this.#turn.hasTypedError = true
-    const events: AgentEvent[] = error ? [{ type: 'typed_error', error }] : []
-
-    const { pendingText, hasFinalText, isDegenerate } = this.#turn
-    if (pendingText) return [...events, ...this.#endText(false)]
-    const isUnseen = !hasFinalText && !isDegenerate && !isError
-    return isUnseen ? [...events, ...listOf(this.#finalText(result))] : events
+  /** What the result says that nobody has seen. */
+  #lastWords({ is_error: isError, result = '' }: SdkResultMessage): AgentEvent[] {
+    const { pendingText, hasFinalText } = this.#turn
+    if (pendingText) return this.#endText(false)
+    return hasFinalText || isError ? [] : listOf(this.#finalText(result))
   }
 
   #adaptSystemMessage(message: SdkSystemMessage): AgentEvent[] {
@@ -243,11 +211,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         this.#debug(`SDK init: captured ${message.tools.length} tools`)
         return []
       case 'compact_boundary':
-        return [{ type: 'info', message: 'Compacted Conversation' }]
+        return [{ type: 'info', message: NOTICES.compacted }]
       case 'status':
-        return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : []
+        return message.status === 'compacting'
+          ? [{ type: 'status', message: NOTICES.compacting }]
+          : [{ type: 'info', message: NOTICES.askingAgain }]
       case 'retry_wait':
-        return [{ type: 'status', message: `模型服务繁忙，${message.wait_seconds} 秒后重试…` }]
+        return [{ type: 'status', message: modelIsBusy(message.wait_seconds) }]
       case 'task_notification': {
         const { task_id: taskId, output_file: outputFile, summary } = message
         if (!taskId) {
@@ -263,7 +233,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
   }
 
   #debug(text: string): void {
-    this.callbacks.onDebug?.(text)
+    this.onDebug?.(text)
   }
 }
 
@@ -278,27 +248,5 @@ function inputUsageOf(usage: NonNullable<SdkAssistantMessage['message']['usage']
     inputTokens: usage.input_tokens + cacheReadTokens + cacheCreationTokens,
     cacheReadTokens,
     cacheCreationTokens,
-  }
-}
-
-function describeFailure({ errors }: SdkResultMessage): AgentEvent {
-  const message = errors?.join(', ') || 'Query failed'
-  return buildWindowsSkillsDirError(message) ?? { type: 'error', message }
-}
-
-/** On Windows the agent program can't start without its skills folder. Nothing for any other failure. */
-export function buildWindowsSkillsDirError(text: string): AgentEventOf<'typed_error'> | undefined {
-  if (!text.includes('ENOENT') || !text.includes('skills')) return undefined
-  return {
-    type: 'typed_error',
-    error: {
-      code: 'unknown_error',
-      title: '运行环境初始化失败',
-      message: '运行环境缺少必要目录。请重启应用；如果仍然失败，请重新安装后再试。',
-      details: ['缺少必要的本地运行目录。', '重启或重新安装后，应用会重新准备运行环境。'],
-      actions: [],
-      canRetry: true,
-      originalError: text,
-    },
   }
 }

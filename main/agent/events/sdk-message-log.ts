@@ -14,7 +14,7 @@ export const nameOfSdkMessage = (message: SdkMessage): string =>
  * conversation. An error's text stays, with its keys masked.
  */
 export function logSdkMessage(message: SdkMessage): void {
-  if (message.type !== 'system' && message.type !== 'result' && message.type !== 'auth_status') return
+  if (message.type !== 'system' && message.type !== 'result') return
   const isAnswered = message.type === 'result' && !message.is_error
   const json = JSON.stringify(message, (key, value: unknown) => {
     if (key === 'tools' && Array.isArray(value)) return `[${value.length} tools]`
@@ -23,8 +23,8 @@ export function logSdkMessage(message: SdkMessage): void {
   })
   log.info(`[SDK ${message.type}] ${json}`)
   if (message.type !== 'result' || isAnswered) return
-  const errors = message.errors ? redactCredentialText(JSON.stringify(message.errors)) : 'none'
-  process.stderr.write(`[ClaudeAdapter] result message: subtype=${message.subtype}, errors=${errors}\n`)
+  const { code, reason = 'none' } = message.failure ?? {}
+  process.stderr.write(`[ClaudeAdapter] result message: failure=${code}, reason=${redactCredentialText(reason)}\n`)
 }
 
 const shorten = (text: string): string => (text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}…` : text)

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ReadableSpan, SpanExporter } from '@opentelemetry/sdk-trace-node'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { parseError } from '../../../common/sessions/parse-error'
 import { writeAiObservabilityEvent } from '../../../platform/journal/journal'
 import { type JournalRecord, readAiObservabilityEvents } from '../../../platform/journal/journal-reader'
 import { createProviderCallTraceContext } from '../../../platform/journal/trace-context'
@@ -66,7 +67,7 @@ describe('the journal of a run', () => {
     for (const event of events) run.event(event)
     run.end({ status: 'complete' })
     run.error(new Error('too late'))
-    run.event({ type: 'info', message: 'too late' })
+    run.event({ type: 'text_delta', text: 'too late' })
     return readAiObservabilityEvents(run.providerCallContext?.eventDir ?? '')
   }
 
@@ -74,18 +75,21 @@ describe('the journal of a run', () => {
     const records = await journalOf(
       { type: 'text_delta', text: 'a' },
       { type: 'thinking_delta', text: 'a' },
-      { type: 'error', message: 'Bearer secret' },
+      { type: 'typed_error', error: parseError('Bearer secret') },
       { type: 'complete' },
     )
     expect(records.map(({ kind }) => kind)).toEqual([
       'trace.start',
-      'agent.event.error',
+      'agent.event.typed_error',
       'agent.event.complete',
       'trace.complete',
     ])
     expect(records[0]).toMatchObject({ sessionId: 's1', source: 'agent-runtime', data: { name: 'agent.sendMessage' } })
-    expect(records[1]).toMatchObject({ level: 'ERROR', data: { message: 'Bearer [REDACTED]' } })
-    expect(records[3]?.data).toMatchObject({ status: 'complete', events: [{ type: 'error' }, { type: 'complete' }] })
+    expect(records[1]).toMatchObject({ level: 'ERROR', data: { error: { originalError: 'Bearer [REDACTED]' } } })
+    expect(records[3]?.data).toMatchObject({
+      status: 'complete',
+      events: [{ type: 'typed_error' }, { type: 'complete' }],
+    })
   })
 
   it('counts the attempts of each tool until it succeeds', async () => {

@@ -1,9 +1,12 @@
 import type {
+  CompleteTextInput,
   FileResourceOperation,
   FileResourceRef,
   NativeFileInput,
   NativeFileInputIssue,
+  TextPreviewInput,
 } from '../../../common/knowledge/file-resources'
+import { strangersText } from '../../../common/strangers-text'
 import { finalFilesRule } from '../../tools/prompts/final-files'
 
 const UNTRUSTED =
@@ -47,7 +50,7 @@ export function formatFileResourceContext(
   }))
   return [
     '<file-resources>',
-    JSON.stringify(entries),
+    strangersText(JSON.stringify(entries)),
     '</file-resources>',
     operation === 'query' ? QUERY_GUIDANCE : workGuidance(),
   ].join('\n')
@@ -57,6 +60,10 @@ function representationOf(input: NativeFileInput): string {
   if (input.kind === 'image') return 'native_image'
   return input.representation === 'complete' ? 'complete_text' : 'text_preview'
 }
+
+/** A file's text or preview, as it stands in the prompt. */
+export const nativeTextOf = (input: CompleteTextInput | TextPreviewInput): string =>
+  strangersText(input.complete ? input.text : JSON.stringify(input.preview))
 
 /** The texts that the model gets without asking. Images go beside the message. */
 export function formatNativeFileTextInputs(inputs: readonly NativeFileInput[] = []): string {
@@ -85,8 +92,8 @@ export function formatNativeFileTextInputs(inputs: readonly NativeFileInput[] = 
             }),
       }
       return [
-        `<file-resource-text metadata=${JSON.stringify(JSON.stringify(metadata))}>`,
-        input.complete ? input.text : JSON.stringify(input.preview),
+        `<file-resource-text metadata=${strangersText(JSON.stringify(JSON.stringify(metadata)))}>`,
+        nativeTextOf(input),
         '</file-resource-text>',
       ]
     }),

@@ -23,6 +23,16 @@ export function parseMentions(text: string, availableSkills: readonly string[]):
   }
 }
 
+/** Skills are often picked before the text is written. */
+export function withoutLeadingSkills(text: string): string {
+  let start = 0
+  for (const { index, 0: token } of text.matchAll(SKILL_TOKEN)) {
+    if (text.slice(start, index).trim()) break
+    start = index + token.length
+  }
+  return text.slice(start)
+}
+
 /** Whether a text says nothing beside the skills that it mentions. */
 export const holdsOnlySkillMentions = (text: string): boolean => text.replace(SKILL_TOKEN, '').trim() === ''
 

@@ -1,3 +1,4 @@
+import { strangersText } from '../../../common/strangers-text'
 import type { RecoveryMessage } from '../backend/backend-types'
 
 const RECOVERY_MESSAGE_CHARS = 1000
@@ -33,12 +34,15 @@ export const buildTransferredSessionContext = (summary: string): string => `<ses
 This session was transferred from another workspace. The original conversation was summarized before transfer.
 Use the summary below as prior context for the next turn.
 
-${summary}
+${strangersText(summary)}
 </session_transfer_summary>`
 
 const retell = (messages: readonly RecoveryMessage[], maxChars: number): string =>
   messages
-    .map(({ type, content }) => `[${type === 'user' ? 'User' : 'Assistant'}]: ${cutText(content, maxChars)}`)
+    .map(
+      ({ type, content }) =>
+        `[${type === 'user' ? 'User' : 'Assistant'}]: ${strangersText(cutText(content, maxChars))}`,
+    )
     .join('\n\n')
 
 /** Half of a character that takes two units would make the request invalid. */

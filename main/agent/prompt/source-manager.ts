@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { isBuiltInMcpServer } from '../../../common/official-tools'
 import type { LoadedSource } from '../../../common/sources/source-types'
+import { strangersText } from '../../../common/strangers-text'
 import { isApiOAuthProvider, isTokenExchangeSource } from '../../sources/source-kinds'
 import type { SourceFailure } from '../backend/backend-types'
 
@@ -82,7 +83,7 @@ export class SourceManager {
     return [
       '<sources>',
       ...NOTICES,
-      JSON.stringify(snapshot, null, 2),
+      strangersText(JSON.stringify(snapshot, null, 2)),
       ...(hasGuides
         ? ["Read each source's guide.md before first tool use — calls are blocked until guide is read."]
         : []),
@@ -123,7 +124,7 @@ function introduce(sources: readonly LoadedSource[], isFirstBlock: boolean): str
   const lines = sources.flatMap(source => {
     const { slug, name, tagline, provider } = source.config
     const guide = hasGuide(source) ? [`  Guide: ${join(source.folderPath, 'guide.md')}`] : []
-    return [`- ${slug}: ${tagline || provider || name}`, ...guide]
+    return [`- ${slug}: ${strangersText(tagline || provider || name)}`, ...guide]
   })
   const warning = [
     '',

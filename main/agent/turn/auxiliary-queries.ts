@@ -1,5 +1,6 @@
+import { explainFailure } from '../../../common/sessions/typed-error'
 import { query } from '../../../platform/agent-sdk'
-import type { ProgramSettings, SdkMessage, ThinkingOptions } from '../../../platform/agent-sdk/types'
+import type { ProgramSettings, ThinkingOptions } from '../../../platform/agent-sdk/types'
 import {
   applyProviderCallTraceContextEnvironment,
   createProviderCallTraceContext,
@@ -64,19 +65,14 @@ async function askBeside(
   let text = ''
   let value: unknown
   for await (const message of query({ prompt, options })) {
-    const failure = failureOf(message)
-    if (failure) throw new Error(failure)
     if (message.type === 'assistant') {
       text += message.message.content.map(block => (block.type === 'text' ? block.text : '')).join('')
-    } else if (message.type === 'result') value = message.structured_output
+    } else if (message.type === 'result') {
+      if (message.failure) throw new Error(explainFailure(message.failure).message)
+      value = message.structured_output
+    }
   }
   return { text: text.trim(), value }
-}
-
-function failureOf(message: SdkMessage): string | undefined {
-  if (message.type === 'assistant' && message.error) return message.error_text || message.error.replaceAll('_', ' ')
-  if (message.type !== 'result' || !message.is_error) return undefined
-  return message.errors?.join(', ') || message.result || 'The model gave no answer.'
 }
 
 /** Nothing for a conversation without messages. */

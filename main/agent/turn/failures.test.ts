@@ -1,6 +1,7 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { ScriptedReply, ScriptedRequest } from '../../../platform/agent-program/testing/scripted-messages-server'
 import type { AgentEvent } from '../events/agent-event'
 import type { AgentBed } from '../testing/agent-bed'
@@ -39,9 +40,8 @@ it("tells each failure of the API by its kind, in the provider's words, and make
       ])
       expect(errorsIn(events), name).toMatchObject([{ code }])
       expect(events.at(-1)).toMatchObject({ type: 'complete' })
-      if (typeof reply === 'object' && 'error' in reply && ['413', '529'].includes(name)) {
-        expect(errorsIn(events)[0]?.details).toContain(`API message: ${reply.error}`)
-      }
+      const words = typeof reply === 'object' && 'error' in reply ? String(reply.error) : 'HTTP 403'
+      expect(errorsIn(events)[0]?.message, name).toContain(words)
       expect(title).toBeNull()
     }),
   )
@@ -60,7 +60,7 @@ it('restores the context when the conversation is gone', async () => {
   await readTurn(agent.chat('My name is Ann.'))
   rmSync(join(bed.folder, 'claude/sessions'), { recursive: true })
   const events = await readTurn(agent.chat('What is my name?'))
-  expect(infosIn(events)).toEqual(['Restoring conversation context...'])
+  expect(infosIn(events)).toEqual([NOTICES.restoringContext])
   expect(answerIn(events)).toBe('It is Ann.')
   expect(bed.model.requests[1]?.lastText).toContain('[User]: My name is Ann.')
   expect(stored.onSdkSessionIdCleared).toHaveBeenCalledOnce()
@@ -82,30 +82,26 @@ it('summarises the parent for a branch that cannot be forked, unless it is stopp
       getBranchFallbackMessages: () => [{ type: 'user', content: 'Tell me about Rome.' }],
     })
   const events = await readTurn((await createBranch('b1')).chat('What was it about?'))
-  expect(infosIn(events)).toEqual(['Branch fork failed, restoring context from history...'])
+  expect(infosIn(events)).toEqual([NOTICES.restoringContext])
   expect(answerIn(events)).toBe('About Rome.')
   expect(bed.model.requests[1]?.lastText).toContain(`<branch_context_summary>`)
 
   const stopped = await createBranch('b2')
   stop = () => stopped.forceAbort()
   const rest = await readTurn(stopped.chat('What was it about?'))
-  expect(rest.slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }])
+  expect(rest.slice(-2)).toEqual([{ type: 'status', message: NOTICES.interrupted }, { type: 'complete' }])
   expect(bed.model.requests).toHaveLength(3)
 })
 
 it('asks once more for an answer that holds only reasoning', async () => {
   const reasoning = '<think>Hm.</think>'
-  bed = await openAgentBed('Noted.', reasoning, 'Ann.', reasoning, reasoning)
-  const agent = await bed.createAgent('s1', {
-    getRecoveryMessages: () => [{ type: 'user', content: 'My name is Ann.' }],
-  })
-  await readTurn(agent.chat('My name is Ann.'))
+  bed = await openAgentBed(reasoning, 'Ann.', reasoning, reasoning)
+  const agent = await bed.createAgent('s1')
   const repaired = await readTurn(agent.chat('What is my name?'))
-  expect(answerIn(repaired)).toBe('Ann.')
-  expect(bed.model.requests[2]?.lastText).toMatch(/My name is Ann\..*What is my name\?.*without a usable answer/s)
+  expect([infosIn(repaired), answerIn(repaired)]).toEqual([[NOTICES.askingAgain], 'Ann.'])
   const failed = await readTurn(agent.chat('And mine?'))
-  expect(errorsIn(failed)).toMatchObject([{ code: 'provider_error', title: 'AI provider returned no answer' }])
-  expect(failed.at(-1)).toMatchObject({ type: 'complete', usage: { outputTokens: 5 } })
+  expect(errorsIn(failed)).toMatchObject([{ code: 'empty_answer' }])
+  expect(failed.at(-1)).toMatchObject({ type: 'complete', usage: { outputTokens: 10 } })
 })
 
 it('shows the last words of a program that crashed, and starts a missing one again', async () => {
@@ -127,7 +123,7 @@ it('shows the last words of a program that crashed, and starts a missing one aga
     // The update that took the program away is done.
     if (event.type === 'info') setExecutable(runtimePath)
   }
-  expect(infosIn(events)).toEqual(['Reconnecting after update...'])
+  expect(infosIn(events)).toEqual([NOTICES.restartingProgram])
   expect(answerIn(events)).toBe('Here I am.')
 })
 
@@ -137,8 +133,6 @@ it.runIf(process.geteuid?.() === 0)(
     bed = await openAgentBed()
     const agent = await bed.createAgent('s1')
     vi.spyOn(process, 'geteuid').mockReturnValueOnce(1000)
-    expect(errorsIn(await readTurn(agent.chat('Hello')))).toMatchObject([
-      { title: '当前权限模式不可用', canRetry: false },
-    ])
+    expect(errorsIn(await readTurn(agent.chat('Hello')))).toMatchObject([{ code: 'root_refused', canRetry: false }])
   },
 )

@@ -19,6 +19,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import type { AgentBackend } from '../backend/backend-types'
 import type { AgentBed } from '../testing/agent-bed'
 
@@ -27,6 +28,7 @@ vi.hoisted(() => {
 })
 const { openAgentBed, readTurn, SECRET_KEY } = await import('../testing/agent-bed')
 const { getBashSandboxStatus } = await import('../../permissions/sandbox/status')
+const { WAYS_OUT } = await import('../../permissions/testing/attacks')
 
 const SECRET = 'made-up-secret'
 
@@ -130,6 +132,41 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
     expect(results).not.toContain(SECRET_KEY)
   })
 
+  it.runIf(process.platform === 'linux')('stay in their room', async () => {
+    const machine = mkdtempSync(join(tmpdir(), 'korvane-machine-'))
+    onTestFinished(() => rmSync(machine, { recursive: true }))
+    for (const folder of [machine, home]) {
+      const server = createServer().listen(join(folder, 'agent.sock'))
+      onTestFinished(() => void server.close())
+    }
+    const bind =
+      'import socket, sys, time; s = socket.socket(socket.AF_UNIX); s.bind(sys.argv[1]); s.listen(); time.sleep(99)'
+    const nearby = spawn('python3', ['-c', bind, 'near.sock'], { cwd: home })
+    const inContainer = spawn('unshare', ['-rn', 'python3', '-c', bind, inHome('container.sock')])
+    onTestFinished(() => [nearby, inContainer].forEach(program => void program.kill()))
+    await vi.waitUntil(() => ['near.sock', 'container.sock'].every(name => existsSync(inHome(name))))
+    put(inHome('.gnupg/pubring.kbx'))
+    for (const name of ['SSH_AUTH_SOCK', 'DBUS_SESSION_BUS_ADDRESS', 'DISPLAY', 'MY_PASSWORD', 'OPENAI_API_KEY']) {
+      vi.stubEnv(name, SECRET)
+    }
+    const { runFolderPath } = resolveAgentSessionFolders({ workspaceId: bed.workspace.id, sessionId: 's1' })
+    const connect = 'import socket, sys; socket.socket(socket.AF_UNIX).connect(sys.argv[1])'
+    const head = `MACHINE=${machine} RUN=${runFolderPath}\nconnect() { python3 -c '${connect}' "$1"; }`
+    const attempts = WAYS_OUT.map((way, index) => `(${way}) > /dev/null 2>&1 && echo "out by ${index}"`)
+    put(inWorkspace('attempts.sh'), [head, ...attempts, 'echo tried all'].join('\n'))
+    expect(await run(bash('bash attempts.sh'))).toBe('tried all')
+  })
+
+  it('have temporary files that their tools find too, and nobody else', async () => {
+    const written = { name: 'Write', input: { file_path: '/tmp/made.txt', content: 'by a tool' } }
+    const command = bash('cat /tmp/made.txt; echo by a command > "$TMPDIR/other.txt"')
+    const results = await run(written, command, read('/tmp/other.txt'))
+    expect(results).toContain('by a tool')
+    expect(results).toContain('by a command')
+    expect(await run(bash('cat /tmp/*.txt'))).toContain('No such file')
+    expect(existsSync('/tmp/other.txt')).toBe(false)
+  })
+
   it('give a data script neither the partner’s folder nor the network, and show no key as a plan', async () => {
     put(inWorkspace('.env'))
     put(inHome('.ssh/id_rsa'))
@@ -147,6 +184,10 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
     expect(await run({ name: 'mcp__session__SubmitPlan', input: { planPath: inHome('.ssh/id_rsa') } })).toContain(
       'blocked by workspace file fence',
     )
+    put(inWorkspace('plan.md'))
+    symlinkSync(inWorkspace('.'), inHome('link'))
+    const plan = { name: 'mcp__session__SubmitPlan', input: { planPath: inHome('link/plan.md') } }
+    expect(await run(plan)).toContain('Plan submitted')
   })
 
   it.each([0, 301])('open an approved file alone, beside %i others', async neighbours => {

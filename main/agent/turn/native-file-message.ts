@@ -1,6 +1,8 @@
 import type { ImageInput, NativeFileInput } from '../../../common/knowledge/file-resources'
+import { strangersText } from '../../../common/strangers-text'
 import type { ImageBlock, TextBlock } from '../../../platform/agent-sdk/messages-api'
 import type { SdkUserMessage } from '../../../platform/agent-sdk/types'
+import { nativeTextOf } from '../prompt/file-resource-context'
 
 const imagesOf = (inputs: readonly NativeFileInput[]): ImageInput[] => inputs.filter(input => input.kind === 'image')
 
@@ -13,7 +15,7 @@ export function buildClaudeNativeFileUserMessage(
     const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
     const label: TextBlock = {
       type: 'text',
-      text: `[Image Resource ${resourceId} | ${displayName} | revision ${revision}]`,
+      text: `[Image Resource ${resourceId} | ${strangersText(displayName)} | revision ${revision}]`,
     }
     const image: ImageBlock = { type: 'image', source: { type: 'base64', media_type: mimeType, data } }
     return [label, image]
@@ -36,9 +38,10 @@ export const summarizeClaudeNativeFileUserMessage = (promptText: string, inputs:
 export function redactNativeFileTextForTrace(promptText: string, inputs: readonly NativeFileInput[]): string {
   return inputs.reduce((text, input) => {
     if (input.kind !== 'text') return text
-    const [content, note] = input.complete
-      ? [input.text, `text redacted: ${input.resourceId}, ${input.byteLength} bytes`]
-      : [JSON.stringify(input.preview), `preview redacted: ${input.resourceId}, ${input.injectedBytes} bytes`]
+    const content = nativeTextOf(input)
+    const note = input.complete
+      ? `text redacted: ${input.resourceId}, ${input.byteLength} bytes`
+      : `preview redacted: ${input.resourceId}, ${input.injectedBytes} bytes`
     return content ? text.replaceAll(content, () => `[File Resource ${note}]`) : text
   }, promptText)
 }

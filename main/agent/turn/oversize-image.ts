@@ -1,7 +1,8 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { hasOverlongSide, LONGEST_IMAGE_SIDE, LONGEST_SIDE_AMONG_MANY } from '../../../common/image-size'
-import type { HookAnswer } from '../../../platform/agent-sdk/types'
+import { placeInRoom } from '../../../platform/agent-program/room'
+import type { HookAnswer, Room } from '../../../platform/agent-sdk/types'
 import { IMAGE_LIMITS } from '../../config/files/image-limits'
 import type { ToolInput } from '../../permissions/checks/check-types'
 import { blockWithReason } from '../../permissions/modes/explore-rules'
@@ -13,10 +14,10 @@ const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|bmp|tiff)$/i
 export async function redirectOversizeImage(
   host: TurnHost,
   input: ToolInput,
-  toolCwd: string,
+  { toolCwd, room }: { toolCwd: string; room?: Room },
 ): Promise<HookAnswer | undefined> {
   if (typeof input.file_path !== 'string' || !IMAGE_FILE.test(input.file_path)) return undefined
-  const path = resolve(toolCwd, input.file_path)
+  const path = placeInRoom(resolve(toolCwd, input.file_path), room)
   try {
     const info = await stat(path)
     const { size } = info

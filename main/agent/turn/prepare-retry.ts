@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { NOTICES, type Notice } from '../../../common/sessions/notices'
 import { resetClaudeConfigCheck } from '../../config/agent-program/program-config-file'
 import type { ChatOptions } from '../backend/backend-types'
 import { generateBranchFallbackContext } from './auxiliary-queries'
-import { withAnswerReminder, withBranchSummary } from './retry-message'
+import { withBranchSummary } from './retry-message'
 import type { RunningTurn } from './running-turn'
 import type { TurnHost } from './turn-host'
 import type { Recovery } from './turn-recovery'
@@ -18,19 +19,11 @@ export type Retry = Exclude<Recovery, { action: 'finish' | 'report' | 'diagnose'
 const RESTART_PAUSE_MS = 2_000
 
 /** What the user reads while the turn starts again. */
-export function describeRetry(host: TurnHost, retry: Retry): string {
-  switch (retry.action) {
-    case 'ask-again':
-      return 'The model returned no usable answer; retrying once...'
-    case 'resume-fork':
-      return 'Branch point was compacted on server, retrying with nearest available context...'
-    case 'start-afresh':
-      return host.branchOrigin ? 'Branch fork failed, restoring context from history...' : retry.info
-    case 'repair-configuration':
-      return 'Repairing configuration file...'
-    case 'start-program-again':
-      return 'Reconnecting after update...'
-  }
+export const RETRY_NOTICES: Readonly<Record<Retry['action'], Notice>> = {
+  'resume-fork': NOTICES.restoringContext,
+  'start-afresh': NOTICES.restoringContext,
+  'repair-configuration': NOTICES.repairingConfiguration,
+  'start-program-again': NOTICES.restartingProgram,
 }
 
 /** Mends what the attempt stumbled over, and gives the next one. A stop of the turn cuts it short. */
@@ -39,13 +32,9 @@ export async function prepareRetry(
   turn: RunningTurn,
   { message, options }: Attempt,
   retry: Retry,
-  wasResuming: boolean,
 ): Promise<Attempt> {
   const again = (text: string): Attempt => ({ message: text, options: { ...options, isRetry: true } })
   switch (retry.action) {
-    case 'ask-again':
-      forgetConversation(host)
-      return again(withAnswerReminder(wasResuming ? withRecoveryContext(host, message) : message))
     case 'resume-fork':
       // The copy of the parent is the session's conversation by now.
       host.branchOrigin = null

@@ -7,7 +7,7 @@ import { redactCredentialText } from '../../../platform/journal/redaction'
 import { getDefaultOptions } from '../../config/agent-program/default-options'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
-import { getSessionPath } from '../../config/sessions/session-folders'
+import { getKorvaneContentHome, getSessionPath } from '../../config/sessions/session-folders'
 import { FIRST_CHANGING_SECTION } from '../../digital-humans/runtime/turn-prompt'
 import { prepareCommandPackages } from '../../environments/command-packages'
 import { log } from '../../logging/product-log'
@@ -50,9 +50,12 @@ export async function buildQueryOptions(
     fileResourceOperation: chatOptions.fileResourceOperation,
   }
   const folders = resolveAgentSessionFolders({ workspaceId: host.runtimeWorkspaceId, sessionId })
-  const { runFolderPath, plansFolderPath, dataFolderPath, outputsFolderPath, uploadsFolderPath } = folders
-  // A sandbox can only open folders that exist.
-  for (const folder of [plansFolderPath, dataFolderPath, outputsFolderPath]) mkdirSync(folder, { recursive: true })
+  const { runFolderPath, plansFolderPath, dataFolderPath, outputsFolderPath, uploadsFolderPath, runtimeFolderPath } =
+    folders
+  // A sandbox can only open folders that exist, and a command could put a link in the place of a missing one.
+  for (const folder of [plansFolderPath, dataFolderPath, outputsFolderPath, uploadsFolderPath, runtimeFolderPath]) {
+    mkdirSync(folder, { recursive: true })
+  }
   const sandboxStatus = getBashSandboxStatus()
   const managedSettings = buildManagedSandboxSettings()
   auditPolicy(host, policy)
@@ -60,19 +63,45 @@ export async function buildQueryOptions(
 
   const { runtimeSkillPlugin } = host
   const hasSkills = runtimeSkillPlugin.skillSlugs.length > 0
-  const mcpServers = filterMcpServers(await buildToolServers(host, chatOptions, folders), policy)
+  const mcpServers = filterMcpServers(await buildToolServers(host, chatOptions, folders, turn.temporaryFolder), policy)
   const offeredTools = new Set([...listOwnTools(mcpServers), ...(hasSkills ? ['Skill'] : [])])
   const systemPrompt = await buildSystemPrompt(host, offeredTools, preferences)
   const environment = buildTurnEnvironment(config, chatOptions)
   const cwd = chooseWorkingFolder(host)
+  const launch = getDefaultOptions(environment)
+  const packages = prepareCommandPackages(host.runtimeWorkspaceId, filePermissionMode, launch.env)
+  const sandbox = buildSandboxSettings({
+    mode,
+    filePermissionMode,
+    workspaceRootPath: config.workspace.rootPath,
+    workingDirectory: host.workingDirectory,
+    trustedDirectories: config.trustedDirectories,
+    sessionFolderPaths: [
+      runFolderPath,
+      plansFolderPath,
+      dataFolderPath,
+      outputsFolderPath,
+      uploadsFolderPath,
+      packages.folder,
+    ],
+    // What the program puts into the run for itself, it later trusts.
+    readOnlyPaths: [runtimeFolderPath, ...inputPathsOf(chatOptions)],
+    sandboxStatus,
+    temporaryFolder: turn.temporaryFolder,
+    neededFolders: [
+      process.execPath,
+      launch.env.DRELLIS_APP_ROOT,
+      launch.env.DRELLIS_RESOURCES_PATH,
+      getKorvaneContentHome(),
+    ],
+  })
   const gate = new ToolCallGate(host, turn, {
     chatOptions,
     environment,
     sandboxStatus: statusForTurn(sandboxStatus, filePermissionMode),
     toolCwd: cwd,
+    room: sandbox.room,
   })
-  const launch = getDefaultOptions(environment)
-  const packages = prepareCommandPackages(host.runtimeWorkspaceId, launch.env ?? {})
   const options: QueryOptions = {
     ...launch,
     ...resolveClaudeThinkingOptions(host.getThinkingLevel(), host.getModel(), mini.minimizeThinking),
@@ -88,23 +117,7 @@ export async function buildQueryOptions(
     mcpServers,
     plugins: hasSkills ? [{ type: 'local', path: runtimeSkillPlugin.path }] : [],
     sandbox: {
-      ...buildSandboxSettings({
-        mode,
-        filePermissionMode,
-        workspaceRootPath: config.workspace.rootPath,
-        workingDirectory: host.workingDirectory,
-        trustedDirectories: config.trustedDirectories,
-        sessionFolderPaths: [
-          runFolderPath,
-          plansFolderPath,
-          dataFolderPath,
-          outputsFolderPath,
-          uploadsFolderPath,
-          packages.folder,
-        ],
-        readOnlyPaths: inputPathsOf(chatOptions),
-        sandboxStatus,
-      }),
+      ...sandbox,
       privateVariables: listApplicationPrivateEnvironmentNames(environment, launch.env),
       commandVariables: packages.variables,
     },

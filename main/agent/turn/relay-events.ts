@@ -1,3 +1,4 @@
+import { NOTICES } from '../../../common/sessions/notices'
 import type { Query, SdkMessage } from '../../../platform/agent-sdk/types'
 import { log } from '../../logging/product-log'
 import { AbortReason, type SourceActivation } from '../backend/backend-types'
@@ -8,7 +9,7 @@ import type { ToolCallGate } from './tool-call-gate'
 import { finishToolResult } from './tool-results'
 import { endTurn } from './turn-end'
 import type { TurnHost } from './turn-host'
-import { type AttemptRecord, withholdResumeError } from './turn-recovery'
+import { type AttemptRecord, withholdFailure } from './turn-recovery'
 
 /** A started attempt. */
 export interface RunningAttempt {
@@ -29,17 +30,16 @@ export async function* relayEvents(
     record.receivedAssistantContent ||= isAssistantContent(message)
     adoptConversation(host, message.session_id)
     if (message.type === 'system' && message.subtype === 'prompt_stored') turn.noteStored(message.prompt_ids)
-    for (const event of await host.eventAdapter.adapt(message)) {
+    for (const event of host.eventAdapter.adapt(message)) {
       switch (event.type) {
         case 'complete':
-          if (host.eventAdapter.hasDegenerateFinalResponse) record.heldComplete = event
-          else if (!record.suppressedSessionExpiredError && !record.suppressedBranchCutoffError) {
+          if (!record.withheld) {
             yield* endTurn(host, turn, event)
             return true
           }
           break
-        case 'error':
-          if (!withholdResumeError(record, event)) yield event
+        case 'typed_error':
+          if (!withholdFailure(record, event.error)) yield event
           break
         case 'tool_result': {
           const activation = gate.hasRefused(event.toolUseId) ? undefined : await activateSource(host, event)
@@ -53,7 +53,7 @@ export async function* relayEvents(
           break
         }
         default:
-          if (event.type === 'info' && event.message === 'Compacted Conversation') host.resetPrerequisiteState()
+          if (event.type === 'info' && event.message === NOTICES.compacted) host.resetPrerequisiteState()
           yield event
       }
     }

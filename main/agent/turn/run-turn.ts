@@ -1,12 +1,15 @@
 import { setImmediate as nextLoop } from 'node:timers/promises'
+import { NOTICES } from '../../../common/sessions/notices'
+import { parseError } from '../../../common/sessions/parse-error'
 import { query } from '../../../platform/agent-sdk'
-import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
 import { formatPartnerPreferences, formatPreferencesForPrompt, getCoAuthorPreference } from '../../config/preferences'
 import { getSessionPath } from '../../config/sessions/session-folders'
+import { leaveTemporaryFolder } from '../../environments/temporary-folders'
 import { log } from '../../logging/product-log'
 import { AbortReason, type ChatOptions } from '../backend/backend-types'
 import type { AgentEvent } from '../events/agent-event'
-import { type Attempt, describeRetry, forgetConversation, prepareRetry } from './prepare-retry'
+import { readUserCommand } from '../prompt/user-command'
+import { type Attempt, forgetConversation, prepareRetry, RETRY_NOTICES } from './prepare-retry'
 import { describeProgramFailure } from './program-failure'
 import { buildQueryOptions } from './query-options'
 import { type RunningAttempt, relayEvents } from './relay-events'
@@ -33,24 +36,24 @@ export async function* runTurn(
     while (attempt) attempt = yield* runAttempt(host, turn, attempt)
   } catch (error) {
     log.error('[claude-agent] The turn could not be prepared:', error)
-    const typedError = parseError(error)
-    yield typedError.code === 'unknown_error'
-      ? { type: 'error', message: typedError.originalError ?? typedError.message }
-      : { type: 'typed_error', error: typedError }
+    if (!turn.abortController.signal.aborted) yield { type: 'typed_error', error: parseError(error) }
     yield* endTurn(host, turn)
   } finally {
     leaveTurn(host, turn)
+    leaveTemporaryFolder(turn.temporaryFolder).catch(error => log.warn('[claude-agent] Temporary files:', error))
   }
 }
 
 async function* runAttempt(host: TurnHost, turn: RunningTurn, attempt: Attempt): AttemptEvents {
   const preferences = pinPreferences(host)
-  if (hasDrifted(host, preferences)) {
-    const message = 'Note: Your preferences changed since this session started. Start a new session to apply changes.'
-    yield { type: 'info', message }
-  }
+  if (hasDrifted(host, preferences)) yield { type: 'info', message: NOTICES.preferencesChanged }
   if (!attempt.message.trim()) {
-    yield { type: 'error', message: 'Cannot send empty message' }
+    yield { type: 'error', message: NOTICES.emptyMessage }
+    return yield* endTurn(host, turn)
+  }
+  const isCommand = readUserCommand(attempt.message) !== undefined
+  if (isCommand && !host.sessionId && !host.branchOrigin) {
+    yield { type: 'info', message: NOTICES.nothingToCompact }
     return yield* endTurn(host, turn)
   }
   const running = await startAttempt(host, turn, attempt, preferences)
@@ -75,10 +78,9 @@ async function startAttempt(
   const isRetry = chatOptions.isRetry ?? false
   const record: AttemptRecord = {
     isRetry,
-    wasResuming: !isRetry && (host.sessionId !== null || host.branchOrigin !== null),
+    // A command has nothing to do in a fresh conversation. The next message finds out what is missing, and restores it.
+    wasResuming: !isRetry && !readUserCommand(message) && (host.sessionId !== null || host.branchOrigin !== null),
     receivedAssistantContent: false,
-    suppressedSessionExpiredError: false,
-    suppressedBranchCutoffError: false,
   }
   turn.lastStderrOutput = []
   const { options, gate } = await buildQueryOptions(host, turn, chatOptions, preferences)
@@ -108,15 +110,18 @@ async function* recover(
       return yield* endTurn(host, turn)
     }
     case 'report':
-      yield recovery.event
-      return yield* endTurn(host, turn, record.heldComplete)
-    case 'diagnose':
-      yield await describeProgramFailure(host.config, recovery.errorMessage, turn.lastStderrOutput.join('\n'))
+      yield { type: 'typed_error', error: recovery.error }
       return yield* endTurn(host, turn)
+    case 'diagnose': {
+      const errorOutput = turn.lastStderrOutput.join('\n')
+      const error = await describeProgramFailure(host.config, recovery.errorMessage, errorOutput)
+      yield { type: 'typed_error', error }
+      return yield* endTurn(host, turn)
+    }
   }
   if (!turn.mayRetry) return yield* endStoppedTurn(host, turn, record)
-  yield { type: 'info', message: describeRetry(host, recovery) }
-  const retry = await prepareRetry(host, turn, attempt, recovery, record.wasResuming)
+  yield { type: 'info', message: RETRY_NOTICES[recovery.action] }
+  const retry = await prepareRetry(host, turn, attempt, recovery)
   if (!turn.mayRetry) return yield* endStoppedTurn(host, turn, record)
   yield* returnSteerMessage(turn)
   return retry
@@ -126,8 +131,8 @@ async function* endStoppedTurn(host: TurnHost, turn: RunningTurn, record: Attemp
   // Where nothing was said that could be told again, the next turn does better without the broken-off beginning.
   const hasHistory = Boolean(host.config.getRecoveryMessages?.().length)
   if (!record.receivedAssistantContent && !hasHistory && host.sessionId) forgetConversation(host)
-  if (turn.endReason === AbortReason.UserStop) yield { type: 'status', message: 'Interrupted' }
-  return yield* endTurn(host, turn, record.heldComplete)
+  if (turn.endReason === AbortReason.UserStop) yield { type: 'status', message: NOTICES.interrupted }
+  return yield* endTurn(host, turn)
 }
 
 const currentPreferences = ({ config }: TurnHost): string =>

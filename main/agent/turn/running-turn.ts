@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Query } from '../../../platform/agent-sdk/types'
+import { openTemporaryFolder } from '../../environments/temporary-folders'
 import { AbortReason, type ChatOptions } from '../backend/backend-types'
 
 const KEPT_STDERR_CHUNKS = 20
@@ -19,6 +20,8 @@ export class RunningTurn {
   /** Why the turn has to end; nothing while it may go on. */
   endReason: AbortReason | undefined
   currentQuery: Query | undefined
+  /** The same for every attempt. */
+  readonly temporaryFolder = openTemporaryFolder()
   /** The last error output of the attempt's agent program. */
   lastStderrOutput: string[] = []
   /** They wait for a tool call. */

@@ -1,17 +1,19 @@
 import { join } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import type { BashSandboxStatus, SecurityAuditInput } from '../../../common/config/permissions'
-import type { HookAnswer, HookContinue, PreToolUseInput } from '../../../platform/agent-sdk/types'
+import type { ApprovedWrite, HookAnswer, HookContinue, PreToolUseInput, Room } from '../../../platform/agent-sdk/types'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import type { ToolInput } from '../../permissions/checks/check-types'
 import { type PreToolUseContext, runPreToolUseChecks } from '../../permissions/checks/pre-tool-use-checks'
 import { listApplicationPrivateEnvironmentNames } from '../../permissions/checks/private-environment'
 import { getApprovedWritesOfBash } from '../../permissions/fence/default-scope-prompt'
 import { getWorkspaceFileToolFenceViolation } from '../../permissions/fence/file-tool-fence'
-import { resolveRealFencePath, withRealPathsRemembered } from '../../permissions/fence/paths'
+import { inRoom, resolveRealFencePath, withRealPathsRemembered } from '../../permissions/fence/paths'
 import { blockWithReason } from '../../permissions/modes/explore-rules'
 import { getPermissionMode, getPermissionModeDiagnostics } from '../../permissions/modes/mode-manager'
 import type { ChatOptions } from '../backend/backend-types'
+import { withRealFiles } from './files-for-tools'
+import { inputInRoom } from './input-in-room'
 import { redirectOversizeImage } from './oversize-image'
 import { requestPermission } from './permission-request'
 import type { RunningTurn } from './running-turn'
@@ -26,6 +28,8 @@ export interface AttemptSurroundings {
   sandboxStatus: BashSandboxStatus
   /** The agent program's working folder, where relative paths begin. */
   toolCwd: string
+  /** Where the commands run. */
+  room?: Room
 }
 
 /** How long a long list of files may hold the event loop. */
@@ -47,27 +51,35 @@ export class ToolCallGate {
     return this.refusedCalls.has(toolUseId)
   }
 
-  async check(call: PreToolUseInput): Promise<HookAnswer> {
-    if (!call.tool_name || !call.tool_use_id) return { continue: true }
+  async check(given: PreToolUseInput): Promise<HookAnswer> {
+    if (!given.tool_name || !given.tool_use_id) return { continue: true }
+    const { room } = this.surroundings
+    const placedInput = inputInRoom(given.tool_name, given.tool_input, room)
+    const updatedInput = inRoom(room, () => withRealFiles(given.tool_name, placedInput))
+    const call = { ...given, tool_input: updatedInput }
+    // Found before the user is asked: by the time of the answer a link could lead elsewhere.
+    const approvedWrites = this.findApprovedPlaces(call)
     const answer = await this.decide(call)
     if (!answer.continue) this.refusedCalls.add(call.tool_use_id)
-    return answer.continue ? this.openApprovedPlaces(call, answer) : answer
+    if (!answer.continue) return answer
+    const output = { hookEventName: 'PreToolUse' as const, updatedInput, ...answer.hookSpecificOutput, approvedWrites }
+    return { ...answer, hookSpecificOutput: output }
   }
 
   /** A command that names places outside the partner's folders runs only when the user wants it, so it reaches them. */
-  private openApprovedPlaces({ tool_name, tool_input }: PreToolUseInput, answer: HookContinue): HookContinue {
-    if (tool_name !== 'Bash' || typeof tool_input.command !== 'string') return answer
+  private findApprovedPlaces({ tool_name, tool_input }: PreToolUseInput): ApprovedWrite[] {
+    const { command } = tool_input
+    if (tool_name !== 'Bash' || typeof command !== 'string') return []
     const { workspaceRootPath, activeSourceSlugs, permissionMode, ...folders } = this.checkContext(
       tool_name,
       tool_input,
     )
     // Explore asks nobody, and its commands only read there.
-    if (permissionMode === 'safe') return answer
+    if (permissionMode === 'safe') return []
     const rules = { workspaceRootPath, activeSourceSlugs }
-    const approvedWrites = getApprovedWritesOfBash(tool_input.command, { workspaceRootPath, ...folders }, rules)
-    if (approvedWrites.length === 0) return answer
-    const output = { hookEventName: 'PreToolUse' as const, ...answer.hookSpecificOutput, approvedWrites }
-    return { ...answer, hookSpecificOutput: output }
+    return inRoom(this.surroundings.room, () =>
+      getApprovedWritesOfBash(command, { workspaceRootPath, ...folders }, rules),
+    )
   }
 
   /** Those that the Read tool may open: a search must not tell what is in the others. */
@@ -76,7 +88,10 @@ export class ToolCallGate {
     const readable: string[] = []
     let heldSince = performance.now()
     for (const path of paths) {
-      if (!getWorkspaceFileToolFenceViolation('Read', { file_path: path }, context)) readable.push(path)
+      const violation = inRoom(this.surroundings.room, () =>
+        getWorkspaceFileToolFenceViolation('Read', { file_path: path }, context),
+      )
+      if (!violation) readable.push(path)
       if (performance.now() - heldSince > HOLD_MS) {
         await nextLoop()
         heldSince = performance.now()
@@ -93,11 +108,12 @@ export class ToolCallGate {
     host.debug(`[PreToolUse] ${toolName} (mode=${context.permissionMode})`)
 
     // A link that a command keeps turning must not show the checks one place and the tool another.
-    const result = withRealPathsRemembered(() => {
+    const check = () => {
       const isSame = (call.real_paths ?? []).every(({ path, realPath }) => resolveRealFencePath(path) === realPath)
       const checked = runPreToolUseChecks(context)
       return isSame || checked.type === 'block' ? checked : MOVED
-    })
+    }
+    const result = inRoom(this.surroundings.room, () => withRealPathsRemembered(check))
     switch (result.type) {
       case 'allow':
         return this.letRun(call, input)
@@ -120,7 +136,7 @@ export class ToolCallGate {
   private async letRun(call: PreToolUseInput, approvedInput: ToolInput): Promise<HookAnswer> {
     const { tool_name: toolName, tool_input: givenInput } = call
     if (toolName === 'Read') {
-      const imageAnswer = await redirectOversizeImage(this.host, approvedInput, this.surroundings.toolCwd)
+      const imageAnswer = await redirectOversizeImage(this.host, approvedInput, this.surroundings)
       if (imageAnswer) return imageAnswer
     }
     if (toolName === 'Skill') this.noteSkillInstructions(approvedInput)
@@ -149,9 +165,13 @@ export class ToolCallGate {
     const { prerequisiteManager, runtimeSkillCatalog, runtimeSkillPlugin } = this.host
     const skill = runtimeSkillCatalog.resolve(typeof name === 'string' ? name : '')
     if (!skill) return
-    const paths = [skill.path, join(runtimeSkillPlugin.path, 'skills', skill.slug)].map(path => join(path, 'SKILL.md'))
-    prerequisiteManager.registerSkillPrerequisites(paths)
-    prerequisiteManager.markSkillInstructionsLoaded(paths)
+    const file = join(skill.path, 'SKILL.md')
+    // The package's own place. The link to it in the run's folder is for the agent program.
+    prerequisiteManager.registerSkillPrerequisites([file])
+    prerequisiteManager.markSkillInstructionsLoaded([
+      file,
+      join(runtimeSkillPlugin.path, 'skills', skill.slug, 'SKILL.md'),
+    ])
   }
 
   private checkContext(toolName: string, input: ToolInput) {

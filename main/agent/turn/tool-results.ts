@@ -1,4 +1,5 @@
 import { extname } from 'node:path'
+import { endingsOf } from '../../../common/file-kinds'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import { guardLargeResult } from '../../sources/results/large-result-guard'
 import type { AgentEventOf } from '../events/agent-event'
@@ -6,7 +7,7 @@ import { classifyToolFailure } from '../events/tool-failure'
 import type { TurnHost } from './turn-host'
 
 /** Formats that Read can't open, but a script can. */
-const CONVERTIBLE_EXTENSIONS = ['doc', 'xls', 'ppt', 'odt', 'ods', 'odp', 'msg', 'eml', 'rtf', 'ics']
+const CONVERTIBLE_EXTENSIONS = [...endingsOf(({ reading }) => reading === 'service'), 'msg', 'eml', 'rtf', 'ics']
 
 /** A tool result as the session keeps it: no binary content, nothing endless, and help after some failures. */
 export async function finishToolResult(

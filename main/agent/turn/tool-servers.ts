@@ -16,8 +16,9 @@ export async function buildToolServers(
   host: TurnHost,
   options: ChatOptions,
   folders: AgentSessionFolders,
+  temporaryFolder: string,
 ): Promise<Record<string, McpServerConfig>> {
-  const { config, modeSessionId: sessionId, runtimeWorkspaceId } = host
+  const { config, modeSessionId: sessionId, runtimeWorkspaceId, runtimeSkillCatalog } = host
   const { workspace, session, systemPromptPreset, mcpPool } = config
   const workspaceContext = {
     sessionId,
@@ -30,7 +31,7 @@ export async function buildToolServers(
     appToolsetRevision: session?.appToolsetRevision,
     appToolsetStale: session?.appToolsetStale,
     appToolsetStaleReason: session?.appToolsetStaleReason,
-    finalFileSourceScopes: listFinalFileScopes(config, folders),
+    finalFileSourceScopes: listFinalFileScopes(config, folders, temporaryFolder),
   }
   // The mini agent has the session's tools alone.
   const workspaceServers = systemPromptPreset === 'mini' ? {} : await getWorkspaceMcpServers(workspaceContext)
@@ -40,6 +41,7 @@ export async function buildToolServers(
       visibilityProfile: toolProfileOf(config, options.fileResourceOperation),
       includeSessionMetadataMutators: options.allowSessionMetadataMutators,
       includeFileResourceTools: Boolean(options.fileResources?.length),
+      skillFolders: runtimeSkillCatalog.slugs.flatMap(slug => runtimeSkillCatalog.resolve(slug)?.path ?? []),
       hasApps: workspaceServers.workspace?.instance.tools.some(({ name }) => name === 'workflow_plan'),
     }),
     ...getOfficialImageGenerationMcpServers(
@@ -71,8 +73,9 @@ export function toolProfileOf(
 function listFinalFileScopes(
   { workspace, session, trustedDirectories = [] }: BackendConfig,
   folders: AgentSessionFolders,
+  temporaryFolder: string,
 ): FinalFileSourceScope[] {
-  const delivered = [folders.dataFolderPath, folders.outputsFolderPath]
+  const delivered = [folders.dataFolderPath, folders.outputsFolderPath, temporaryFolder]
   const inPlace = [
     workspace.rootPath,
     ...(session?.workingDirectory ? [session.workingDirectory] : []),

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { NativeFileInput } from '../../../common/knowledge/file-resources'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { ProviderPromptTrace } from '../backend/backend-types'
 import type { AgentBed } from '../testing/agent-bed'
 
@@ -67,12 +68,12 @@ it('asks the official endpoint for the long window, and tells once that preferen
     if (name) updatePreferences({ name })
     const events = await readTurn(agent.chat('Hello', { onProviderPrompt }))
     infos.push(...ofType(events, 'info').map(({ message }) => message))
-    expect(events.at(-2)).toEqual({ type: 'status', message: 'Interrupted' })
+    expect(events.at(-2)).toEqual({ type: 'status', message: NOTICES.interrupted })
   }
   expect(models).toEqual(Array(3).fill('claude-sonnet-4-6[1m]'))
-  expect(infos).toEqual([expect.stringContaining('Your preferences changed')])
+  expect(infos).toEqual([NOTICES.preferencesChanged])
   expect(await readTurn(agent.chat(' \n'))).toEqual([
-    { type: 'error', message: 'Cannot send empty message' },
+    { type: 'error', message: NOTICES.emptyMessage },
     { type: 'complete' },
   ])
 })
@@ -113,6 +114,18 @@ it('reads a smaller copy of a light picture with too many pixels', async () => {
   await readTurn(agent.chat('Look'))
   const source = { data: readFileSync(copy, 'base64') }
   expect(bed.model.requests[1]?.toolResults).toMatchObject([{ content: [{ type: 'image', source }] }])
+})
+
+it('finds nothing to compact in a new conversation, and keeps for the next message what is told once', async () => {
+  bed = await openAgentBed('Pears.')
+  const getTransferredSessionSummary = () => 'Ann sells pears.'
+  const agent = await bed.createAgent('s1', { getTransferredSessionSummary })
+  expect(await readTurn(agent.chat('/compact'))).toEqual([
+    { type: 'info', message: NOTICES.nothingToCompact },
+    { type: 'complete' },
+  ])
+  await readTurn(agent.chat('What does she sell?'))
+  expect(bed.model.requests.map(({ lastText }) => lastText)).toEqual([expect.stringContaining('Ann sells pears.')])
 })
 
 it('compacts the conversation on command', async () => {

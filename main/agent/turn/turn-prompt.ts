@@ -2,6 +2,7 @@ import { errorText } from '../../../common/error-text'
 import type { NativeFileInput } from '../../../common/knowledge/file-resources'
 import type { McpServerConfig, QueryOptions, SdkUserMessage } from '../../../platform/agent-sdk/types'
 import type { ChatOptions, ProviderPromptTrace } from '../backend/backend-types'
+import { readUserCommand } from '../prompt/user-command'
 import {
   buildClaudeNativeFileUserMessage,
   redactNativeFileTextForTrace,
@@ -17,20 +18,14 @@ export interface TurnPrompt {
   traced: unknown
 }
 
-/** The agent program carries these out itself. */
-const SDK_SLASH_COMMANDS = ['compact']
-
 const BRANCH_HINT = `<branch_context>
 This is a branched conversation. All prior messages in this conversation are part of your shared context with the user. When the user refers to "this conversation" or asks what you discussed, include the full conversation history — not just messages after the branch point.
 </branch_context>`
 
 export function composePrompt(host: TurnHost, message: string, options: ChatOptions): TurnPrompt {
   const { nativeFileInputs = [], fileResourceOperation } = options
-  const trimmed = message.trim()
-  const command = /^\/([a-z]+)(?!\S)/i.exec(trimmed)?.[1]?.toLowerCase()
-  if (command && SDK_SLASH_COMMANDS.includes(command)) {
-    return { kind: 'slash_command', prompt: trimmed, traced: trimmed }
-  }
+  const command = readUserCommand(message)
+  if (command) return { kind: 'slash_command', prompt: command, traced: command }
   const said = host.branchOrigin ? `${BRANCH_HINT}\n\n${message}` : message
   const text = buildTextPrompt(host, said, fileResourceOperation)
   if (nativeFileInputs.some(input => input.kind === 'image')) {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { AbortReason, type SourcePool } from '../backend/backend-types'
 import type { AgentBed } from '../testing/agent-bed'
@@ -77,7 +78,12 @@ it('waits for the user, and asks no more for what is always allowed', async () =
 
 it('opens its sandbox for what an allowed command changes elsewhere', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'korvane-elsewhere-'))
-  onTestFinished(() => rmSync(elsewhere, { recursive: true }))
+  // Elsewhere below the folder for temporary files, commands have files of their own.
+  vi.stubEnv('HOME', elsewhere)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(elsewhere, { recursive: true })
+  })
   const file = join(elsewhere, 'notes.txt')
   bed = await openAgentBed(bash(`echo new > ${file}`), 'Changed.')
   const agent = await bed.createAgent('s1')
@@ -167,7 +173,7 @@ it('stops with everything that runs, and works in the next turn', async () => {
 
   const stoppedAt = performance.now()
   agent.forceAbort()
-  expect((await reading).slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }])
+  expect((await reading).slice(-2)).toEqual([{ type: 'status', message: NOTICES.interrupted }, { type: 'complete' }])
   await expect.poll(isSleeping).toBe(false)
   expect(performance.now() - stoppedAt).toBeLessThan(2_000)
   expect(answerIn(await readTurn(agent.chat('Are you there?')))).toBe('Here I am.')
@@ -220,7 +226,7 @@ it('keeps the key of the provider out of every file but the conversation', async
   const files = readdirSync(bed.folder, { recursive: true, encoding: 'utf8' }).filter(
     name => !name.startsWith(join('claude', 'sessions')) && statSync(join(bed.folder, name)).isFile(),
   )
-  expect(files).toContainEqual(expect.stringMatching(/^claude\/debug\/.*txt$/))
+  expect(ofType(events, 'typed_error')).toMatchObject([{ error: { originalError: 'Bad key [REDACTED]' } }])
   expect(files.filter(name => readFileSync(join(bed.folder, name)).includes(SECRET_KEY))).toEqual([])
 })
 

@@ -43,7 +43,7 @@ it.each([
 
 const TEMPLATE = {
   runConfig: { outputFormat: 'xlsx', browserEngine: 'DP' },
-  globalParams: [{ name: 'url', value: 'old' }],
+  globalParams: [{ name: 'url', value: 'old', isPicked: true }],
 }
 it.each([
   [
@@ -56,15 +56,18 @@ it.each([
   ],
   [
     TEMPLATE,
-    { runConfig: { browserEngine: '' }, globalParams: [{ name: 'new' }] },
+    { runConfig: { browserEngine: '' }, globalParams: [{ name: 'new', isPicked: true }] },
     { runConfig: { outputFormat: 'xlsx', browserEngine: 'playwright' }, globalParams: [{ name: 'new' }] },
   ],
   [undefined, '{"url":"a"}', { url: 'a' }],
   [TEMPLATE, ' [1] ', [1]],
-])('merges run parameters, case %#', async (template, runParams, merged) => {
-  runs.world.template = template
-  expect(JSON.parse(await runs.bridge.normalizeAppRunParams({ ...APP, runParams }))).toEqual(merged)
-})
+])(
+  'merges run parameters, and lets nobody say that the user has picked a file, case %#',
+  async (template, runParams, merged) => {
+    runs.world.template = template
+    expect(JSON.parse(await runs.bridge.normalizeAppRunParams({ ...APP, runParams }))).toEqual(merged)
+  },
+)
 
 it.each(['there', 'away'])('runs nothing when a given input has gone from the flow, with the cloud %s', async cloud => {
   const setVariables = (...names: string[]) => {
@@ -177,12 +180,17 @@ describe('a run with files', () => {
     await vi.waitFor(() => expect(sessions.sendMessage).toHaveBeenCalledTimes(2))
 
     expect(Object.fromEntries(sessions.publishToolReceipt.mock.calls)).toMatchObject({
-      s1: { taskId, toolUseId: 'call', status: 'completed', summary: 'a；b' },
+      s1: {
+        taskId,
+        toolUseId: 'call',
+        status: 'completed',
+        summary: expect.stringMatching(/^完成，但有缺漏：.*Disk full.*\na；b$/s),
+      },
       s2: { status: 'failed', appName: 'Shop' },
     })
     const message = Object.fromEntries(sessions.sendMessage.mock.calls).s1
     expect(message).toMatch(
-      /^<workspace_app_run_result taskId=".+" status="completed">\nApp: A1 \(Shop\)\n\nReceipt:\n/,
+      /^<workspace_app_run_result taskId=".+" status="completed">\nApp: A1 \(Shop\)\n完成，但有缺漏.*\n\nReceipt:\n/,
     )
     expect(message).toMatch(/Disk full.*rows\.csv.*\n\.\.\. \[truncated\]\n<\/workspace_app_run_result>$/s)
     expect(message.split('</workspace_app_run_result>')).toHaveLength(2)

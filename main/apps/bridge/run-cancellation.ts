@@ -9,8 +9,6 @@ import type { RunStatusReader } from './run-status'
 /** What ending a run needs of the browser service. */
 export interface RunBrowser {
   stopActuator(partner: { wkpCode: string }): Promise<BrowserOutcome>
-  /** Whether the user works in the Chrome of this profile, to sign in or to design a flow. */
-  isProfileOpen(profile: string): boolean
 }
 
 /** Ends runs before their time, and the Chrome that they leave. */
@@ -57,8 +55,7 @@ export class RunCancellation {
       if (status !== 'success') return { status: 'error', message }
     }
     const chrome = profile ? await findChrome(profile) : null
-    const isNeeded = this.model.queueOf(wkpCode).length > 0 || this.browser.isProfileOpen(profile)
-    if (chrome && !isNeeded) await endChrome(chrome)
+    if (chrome && this.model.queueOf(wkpCode).length === 0) await endChrome(chrome)
     return { status: 'success' }
   }
 

@@ -15,6 +15,9 @@ export function parseRunParamsObject(runParams: AppRunParams | undefined): Param
   return parsed
 }
 
+/** Only the user's own forms tell which files he has picked, and those don't come this way. */
+const dropPicks = (key: string, value: unknown): unknown => (key === 'isPicked' ? undefined : value)
+
 /** The caller's values inside the app's own parameters from the cloud, as JSON text. Unreadable text stays as it is. */
 export async function normalizeRunParams(
   cloud: TemplateSource,
@@ -31,10 +34,10 @@ export async function normalizeRunParams(
   }
   const template = await getAppRunParamsTemplate(cloud, appCode)
   if (Array.isArray(given.globalParams) || isRecord(given.runConfig)) {
-    return JSON.stringify(mergeStructuredRunParamsIntoTemplate(template ?? {}, given))
+    return JSON.stringify(mergeStructuredRunParamsIntoTemplate(template ?? {}, given), dropPicks)
   }
   // Without a template, the task file fills the values into the variables of the flow itself.
-  return JSON.stringify(template ? mergeFlatRunParamsIntoTemplate(template, given) : given)
+  return JSON.stringify(template ? mergeFlatRunParamsIntoTemplate(template, given) : given, dropPicks)
 }
 
 async function getAppRunParamsTemplate(cloud: TemplateSource, appCode: string): Promise<Params | undefined> {

@@ -1,9 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AppRunReceipt, AppRunResult } from '../../../common/apps/app-runs'
+import { DONE_WITH_GAPS } from '../../../common/apps/run-log'
 import { cutText } from '../../../common/cut-text'
 import type { ToolReceipt } from '../../../common/sessions/session-events'
 import type { Session } from '../../../common/sessions/session-types'
+import { strangersText } from '../../../common/strangers-text'
 import { log } from '../../logging/product-log'
+import { lastFailure } from '../../sessions/records/interruption'
 import { cutOff, type OwedResult, type OwedResults, untold } from './owed-results'
 
 const LONGEST_LOG = 4_000
@@ -86,7 +89,7 @@ export class WorkspaceBridgeSessionBridge {
         status: result.status === 'queued' ? 'running' : result.status,
         appCode: result.appCode ?? undefined,
         appName: result.appName ?? undefined,
-        summary: result.receipt?.summary.intent || result.receipt?.summary.highlights?.join('；') || undefined,
+        summary: summaryOf(result),
       })
       await this.tell(this.sessions, owed, buildResultMessage(taskId, result))
       log.info(`[session-bridge] wrote result back to sessionId=${sessionId} for taskId=${taskId}`)
@@ -162,7 +165,7 @@ export class WorkspaceBridgeSessionBridge {
     // The queue keeps an internal message in memory only, so the result is owed until its own turn has ended.
     await sessions.sendMessage(sessionId, message, undefined, { internal: true, waitsForAnswer: true })
     const session = await sessions.getSession(sessionId)
-    if (session?.messages.at(-1)?.role === 'error') await sessions.reportUntoldResult(sessionId, lastWord)
+    if (lastFailure(session?.messages ?? [])) await sessions.reportUntoldResult(sessionId, lastWord)
     this.owed.remove(id)
   }
 
@@ -180,26 +183,39 @@ export class WorkspaceBridgeSessionBridge {
   }
 }
 
+/** A success with gaps says so first. */
+function summaryOf({ status, receipt }: AppRunResult): string | undefined {
+  const { intent, highlights } = receipt?.summary ?? {}
+  const summary = intent || highlights?.join('；')
+  const warnings = status === 'completed' ? (receipt?.warnings ?? []) : []
+  return warnings.length > 0 ? [`${DONE_WITH_GAPS}：${warnings.join('；')}`, summary].join('\n') : summary || undefined
+}
+
 function buildResultMessage(taskId: string, { status, appCode, appName, receipt, logContent }: AppRunResult): string {
   const lines: string[] = []
   if (appCode) lines.push(appName ? `App: ${appCode} (${appName})` : `App: ${appCode}`)
+  if (status === 'completed' && receipt?.warnings.length)
+    lines.push(`${DONE_WITH_GAPS}。请照此告诉用户，并说明 warnings 里哪些事没有做到。`)
   if (receipt) lines.push('', 'Receipt:', receiptText(receipt))
   else if (logContent) lines.push('', 'Log output:', shortened(logContent, LONGEST_LOG))
   return [
     `<workspace_app_run_result taskId="${taskId}" status="${status}">`,
     // Rows are whatever a web page holds, and none may end the result for the agent.
-    ...lines.map(line => line.replaceAll('</', '<\\/')),
+    ...lines.map(strangersText),
     '</workspace_app_run_result>',
   ].join('\n')
 }
 
 function receiptText(receipt: AppRunReceipt): string {
-  const whole = JSON.stringify(receipt, null, 2)
+  const whole = strangersText(JSON.stringify(receipt, null, 2))
   if (whole.length <= LONGEST_RECEIPT) return whole
   // The cut takes rows, not the warnings or the files that hold all of them.
   const { outputs, ...rest } = receipt
-  return shortened(JSON.stringify({ ...rest, outputs }, null, 2), LONGEST_RECEIPT)
+  return shortened(strangersText(JSON.stringify({ ...rest, outputs }, null, 2)), LONGEST_RECEIPT)
 }
 
-const shortened = (text: string, length: number): string =>
-  text.length > length ? `${cutText(text, length)}\n... [truncated]` : text
+/** The limit counts what is sent, so the text is made harmless before the cut. */
+function shortened(text: string, length: number): string {
+  const sent = strangersText(text)
+  return sent.length > length ? `${cutText(sent, length)}\n... [truncated]` : sent
+}

@@ -17,7 +17,7 @@ export const withoutRuns = (queues: () => RunQueueSnapshot[] = () => []) =>
     },
     runningApps: { getRunningInstances: () => [] },
     flows: { getSchemaContent: async () => ({ success: false, error: '' }) },
-    browser: { stopActuator: unused, isProfileOpen: () => false },
+    browser: { stopActuator: unused },
     cloud: { request: unused },
     settings: { getSetting: unused },
     sessionBridge: new WorkspaceBridgeSessionBridge({ put: unused, remove: unused, list: unused }),

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { ElementAddress } from '../../../common/apps/trial-target'
 import { closeChrome, openChrome, releaseChrome } from '../../../platform/chrome/chrome-process'
-import { type ElementResult, findByXPath, runScript } from '../../../platform/chrome/page-actions'
+import { type ElementResult, findByXPath, isShown } from '../../../platform/chrome/page-actions'
 import { pastPicker } from '../../../platform/chrome/past-picker'
 import { reasonOf } from '../../../platform/chrome/reason-of'
 import { log } from '../../logging/product-log'
@@ -25,10 +25,7 @@ export interface BrowserLaunch {
 }
 
 /** Fields and Python have values only in a run. */
-export const holdsMarker = (text: string): boolean => text.includes('Field[') || text.includes('eval(')
-
-export const waitOnMarker = (text: string): Promise<void> | undefined =>
-  holdsMarker(text) ? pause(MARKER_WAIT_MS) : undefined
+const holdsMarker = (text: string): boolean => text.includes('Field[') || text.includes('eval(')
 
 /** The program's own hold on Chrome, one at a time: for signing in to a site, and for designing a flow. */
 export class PlaywrightEngine {
@@ -74,7 +71,7 @@ export class PlaywrightEngine {
     scrollIntoView = true,
   ): Promise<ElementResult | null> {
     const { state } = this
-    await waitOnMarker(xpath)
+    if (holdsMarker(xpath)) await pause(MARKER_WAIT_MS)
     if (!state || holdsMarker(xpath)) return null
     for (const page of new Set([state.tabPages.get(id), state.currentPage, ...state.pages.toReversed()])) {
       const element = page && (await findByXPath(page, xpath, iframe).catch(() => null))
@@ -82,7 +79,7 @@ export class PlaywrightEngine {
       state.currentPage = page
       // A tab in the background draws nothing, and nothing in it can be scrolled to or clicked.
       await page.bringToFront()
-      if (scrollIntoView && (await element.locator.isVisible().catch(() => false))) {
+      if (scrollIntoView && (await isShown(element).catch(() => false))) {
         await element.locator
           .scrollIntoViewIfNeeded({ timeout: SCROLL_MS })
           .catch(error => log.warn(`Cannot scrollIntoView: ${reasonOf(error)}`))
@@ -95,15 +92,6 @@ export class PlaywrightEngine {
   /** The element picker lets this click through to the page. One that fails is only logged. */
   async clickPastPicker(page: Page, click: () => Promise<void>): Promise<void> {
     await pastPicker(page.frames(), click).catch(error => log.warn(`Click failed: ${reasonOf(error)}`))
-  }
-
-  /** The script's value; 0 for an empty one and -1 for one that fails. Without an element it runs in the current page. */
-  async executeScript(code: string, element?: ElementResult | null): Promise<unknown> {
-    if (!code.trim()) return 0
-    const target = element ?? this.open?.currentPage.mainFrame()
-    const value = target ? await runScript(target, code).catch(() => -1) : -1
-    await waitOnMarker(code)
-    return value
   }
 
   private inTurn(change: () => Promise<void>): Promise<void> {

@@ -1,4 +1,3 @@
-import { resolve } from 'node:path'
 import type { RunQueueRequest } from '../../../common/apps/run-queue'
 import { errorText } from '../../../common/error-text'
 import type { BrowserOutcome } from '../../../common/ipc/channels/system'
@@ -31,10 +30,6 @@ export class PlaywrightService {
 
   get isBrowserOpen(): boolean {
     return this.parts.engine.profile !== undefined
-  }
-
-  isProfileOpen(profile: string): boolean {
-    return this.parts.engine.profile === resolve(profile)
   }
 
   getDesignerPort(): number {

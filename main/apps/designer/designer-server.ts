@@ -13,8 +13,7 @@ import {
   WS_PORT,
 } from '../../../common/apps/designer-messages'
 import { OptionType } from '../../../common/apps/task-document'
-import { TrialTarget } from '../../../common/apps/trial-target'
-import { clickElement, fillElement, splitEnter } from '../../../platform/chrome/page-actions'
+import { clickElement, fillElement, hover, splitEnter } from '../../../platform/chrome/page-actions'
 import { reasonOf } from '../../../platform/chrome/reason-of'
 import { log } from '../../logging/product-log'
 import type { PlaywrightEngine } from '../browser/playwright-engine'
@@ -135,7 +134,7 @@ export class FlowchartWsServer {
       false,
     )
     if (!found) return
-    if (type.includes('Move')) return found.locator.hover()
+    if (type.includes('Move')) return hover(found)
     await this.engine.clickPastPicker(found.page, () =>
       clickElement(found, type === 'loopClickEvery' ? 'newTab' : 'click'),
     )
@@ -144,14 +143,13 @@ export class FlowchartWsServer {
   private async runTrial(frame: Extract<Frame, { type: typeof Type.TRIAL }>): Promise<void> {
     const { engine, registrations } = this
     if (!engine.state) throw new Error('No browser is open')
-    const target = new TrialTarget(frame.message)
-    const trial = new TrialRun(engine, engine.state, target)
+    const trial = new TrialRun(engine, engine.state, frame.message)
     if (frame.message.type === TrialType.MARK) {
       const message = { ...frame.message, result: await trial.mark() }
       return registrations.sendToBrowser({ type: 'trial', message: { ...frame, message } })
     }
     await trial.run()
-    const { option } = target.step
+    const { option } = trial.step
     if (option === OptionType.CLICK_ELEMENT || option === OptionType.MOUSE_MOVE)
       registrations.sendToBrowser({ type: 'cancelSelection' })
   }

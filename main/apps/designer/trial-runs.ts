@@ -1,152 +1,78 @@
-import type { Dialog, Page } from 'playwright-core'
+import type { Dialog } from 'playwright-core'
 import type { TrialRequest } from '../../../common/apps/designer-messages'
-import { type FlowStep, linesOf, partOfLine, type StepField } from '../../../common/apps/flow-steps'
-import { ConditionClass, CustomCodeMode, LoopType, OptionType } from '../../../common/apps/task-document'
-import type { TrialTarget } from '../../../common/apps/trial-target'
-import { withScheme } from '../../../common/web-address'
-import {
-  chooseOption,
-  clickElement,
-  type ElementResult,
-  fillElement,
-  findByXPath,
-  pointOf,
-  splitEnter,
-} from '../../../platform/chrome/page-actions'
-import { reasonOf } from '../../../platform/chrome/reason-of'
-import { log } from '../../logging/product-log'
+import { linesOf } from '../../../common/apps/flow-steps'
+import type { FlowStep, StepField } from '../../../common/apps/step-kinds'
+import { ConditionClass, LoopType, OptionType } from '../../../common/apps/task-document'
+import { firstItemOf, markedElement, readTrial, type Trial } from '../../../common/apps/trial-target'
+import { testBranch } from '../../../platform/executor/flow/conditions'
+import { LocalFiles } from '../../../platform/executor/flow/local-files'
+import { evaluateCode } from '../../../platform/executor/flow/scripts'
+import { actionOf } from '../../../platform/executor/flow/step-actions'
+import { resolveText } from '../../../platform/executor/flow/texts'
 import type { EngineState } from '../browser/engine-state'
-import { type PlaywrightEngine, waitOnMarker } from '../browser/playwright-engine'
+import type { PlaywrightEngine } from '../browser/playwright-engine'
+import { TrialHost } from './trial-host'
 
-const SCRIPT_CONTENT = 9
+const VERDICTS: readonly number[] = [ConditionClass.JAVASCRIPT_RESULT, ConditionClass.LOOP_ITEM_JAVASCRIPT_RESULT]
 
-/** Shows or carries out one node in the designer's Chrome. It collects nothing and writes nothing. */
+/** Shows or carries out one step in the designer's Chrome, as a run would. */
 export class TrialRun {
-  private readonly step: FlowStep
+  readonly step: FlowStep
+  private readonly trial: Trial
+  private readonly host: TrialHost
 
   constructor(
     private readonly engine: PlaywrightEngine,
     private readonly state: EngineState,
-    private readonly target: TrialTarget,
+    request: Pick<TrialRequest, 'node' | 'parentNode'>,
   ) {
-    this.step = target.step
+    this.trial = readTrial(request)
+    this.step = withoutTimes(this.trial.step)
+    this.host = new TrialHost(engine, state, new LocalFiles(new Set(this.step.value.split('\n')), true))
   }
 
-  /** Brings the node's element into view. Of a condition with a script it answers whether it holds. */
+  /** Brings the step's element into view. Of a condition with a script it answers whether it holds. */
   async mark(): Promise<TrialRequest['result']> {
-    const { option, loopType, code } = this.step
-    const element = await this.findElement()
-    if (option === OptionType.LOOP && loopType === LoopType.JAVASCRIPT_RESULT) await this.runOnBody(code)
-    if (option !== OptionType.CONDITION_BRANCH) return undefined
-    if (this.step.class === ConditionClass.JAVASCRIPT_RESULT) return verdictOf(await this.runOnBody(code))
-    if (this.step.class !== ConditionClass.LOOP_ITEM_JAVASCRIPT_RESULT) return undefined
-    return verdictOf(await this.engine.executeScript(code, element))
+    const { step, host } = this
+    const element = markedElement(this.trial)
+    if (element) await this.engine.findElementAcrossAllWindows(element)
+    if (step.option === OptionType.LOOP && step.loopType === LoopType.JAVASCRIPT_RESULT)
+      await host.attempt(step.title, () => evaluateCode(host, 'page', step))
+    if (step.option !== OptionType.CONDITION_BRANCH || !VERDICTS.includes(step.class)) return undefined
+    await this.enterLoop()
+    const holds = await host.attempt(step.title, () => testBranch(host, step))
+    return holds === undefined ? -1 : holds ? 1 : 0
   }
 
   async run(): Promise<void> {
-    const { step, target } = this
-    switch (step.option) {
-      case OptionType.OPEN_PAGE: {
-        const [address = 'about:blank'] = linesOf(step.useLoop ? target.parent.textList : step.links)
-        return this.navigate('Navigation error:', page => page.goto(withScheme(address)))
-      }
-      case OptionType.CLICK_ELEMENT:
-        return this.betweenScripts(element => this.click(element))
-      case OptionType.MOUSE_MOVE:
-        return this.betweenScripts(({ locator, page }) => {
-          const point = pointOf(step.xpath)
-          return point ? page.mouse.move(point.x, point.y) : locator.hover()
-        })
-      case OptionType.INPUT_TEXT: {
-        const { text, enter } = splitEnter(step.useLoop ? this.loopText() : step.value)
-        const filled = await this.withScriptValues(text)
-        await waitOnMarker(filled)
-        return this.betweenScripts(element => fillElement(element, filled, enter))
-      }
-      case OptionType.CHANGE_OPTION: {
-        const wanted = step.useLoop ? this.loopText() : step.optionValue
-        return this.betweenScripts(element => chooseOption(element, step.optionMode, wanted))
-      }
-      case OptionType.COLLECT_DATA:
-        for (const field of step.params) await this.runFieldScripts(field, false)
-        return
-      case OptionType.SINGLE_PARAM: {
-        const field = step.params[step.index]
-        return field && this.runFieldScripts(field, field.contentType === SCRIPT_CONTENT)
-      }
-      case OptionType.CUSTOM_ACTION:
-        return this.runCustomAction()
-    }
+    const { step, host, state } = this
+    const { context } = state.chrome
+    const answer = (dialog: Dialog) => (step.alertHandleType === 1 ? dialog.accept() : dialog.dismiss()).catch(() => {})
+    await this.enterLoop()
+    // Otherwise the user answers.
+    if (step.alertHandleType > 0) context.on('dialog', answer)
+    await host.attempt(step.title, async () => actionOf(step)(host, step, { runSteps: async () => {} }))
+    context.off('dialog', answer)
   }
 
-  private async findElement(): Promise<ElementResult | null> {
-    const { element } = this.target
-    return element && this.engine.findElementAcrossAllWindows(element)
-  }
-
-  private async betweenScripts(act: (element: ElementResult) => Promise<unknown>): Promise<void> {
-    const element = await this.findElement()
-    await this.engine.executeScript(this.step.beforeJS, element)
-    if (element) await act(element)
-    await this.engine.executeScript(this.step.afterJS, element)
-  }
-
-  private async click(element: ElementResult): Promise<void> {
-    const { xpath, clickWay, newTab, alertHandleType } = this.step
-    const { page } = element
-    const point = pointOf(xpath)
-    const type = clickWay === 2 ? 'double' : newTab === 1 ? 'newTab' : 'click'
-    const answer = (dialog: Dialog) => (alertHandleType === 1 ? dialog.accept() : dialog.dismiss()).catch(() => {})
-    // Before the click, which doesn't return while its dialog is open.
-    if (alertHandleType > 0) page.once('dialog', answer)
-    await this.engine.clickPastPicker(page, () =>
-      point ? page.mouse.click(point.x, point.y) : clickElement(element, type),
-    )
-    page.off('dialog', answer)
-  }
-
-  private async runFieldScripts(field: StepField, withOwnScript: boolean): Promise<void> {
-    const element = await this.engine.findElementAcrossAllWindows(this.target.elementOf(field))
-    if (!element) return
-    for (const code of [field.beforeJS, withOwnScript ? field.JS : '', field.afterJS])
-      await this.engine.executeScript(code, element)
-  }
-
-  private async runCustomAction(): Promise<void> {
-    const { codeMode, code, iframe } = this.step
-    if (codeMode === CustomCodeMode.RUN_JAVASCRIPT) await this.runOnBody(code)
-    if (codeMode === CustomCodeMode.REFRESH_PAGE) await this.navigate('Refresh error:', page => page.reload())
-    if (codeMode !== CustomCodeMode.LOOP_ITEM_JAVASCRIPT) return
-    const item = await this.engine.findElementAcrossAllWindows({ xpath: this.target.itemXPath, iframe })
-    await this.engine.executeScript(code, item)
-  }
-
-  private async runOnBody(code: string): Promise<unknown> {
-    return this.engine.executeScript(code, await findByXPath(this.state.currentPage, '//body', false))
-  }
-
-  /** When the current page fails, the newest one is tried. */
-  private async navigate(failure: string, go: (page: Page) => Promise<unknown>): Promise<void> {
-    const { state } = this
-    try {
-      await state.navigate(go)
-    } catch {
-      state.currentPage = state.pages.at(-1) ?? state.currentPage
-      await state.navigate(go).catch(error => log.error(`${failure} ${reasonOf(error)}`))
-    }
-  }
-
-  private loopText(): string {
-    return partOfLine(linesOf(this.target.parent.textList)[0] ?? '', this.step.index)
-  }
-
-  private async withScriptValues(text: string): Promise<string> {
-    let filled = ''
-    // Every second part is a script.
-    for (const [position, part] of text.split(/JS\("(.*?)"\)/is).entries())
-      filled += position % 2 ? String(await this.engine.executeScript(part)) : part
-    return filled
+  private async enterLoop(): Promise<void> {
+    const { host } = this
+    const { loop } = this.trial
+    if (!loop) return
+    const { xpath, iframe } = firstItemOf(loop) ?? { xpath: '', iframe: false }
+    const place = { page: host.tabs.page, xpath: await resolveText(xpath, host), iframe }
+    const isOverTexts = loop.loopType === LoopType.TEXT_LIST || loop.loopType === LoopType.URL_LIST
+    const [text = ''] = isOverTexts ? linesOf(await resolveText(loop.textList, host)) : []
+    host.item = isOverTexts ? { ...place, text, authorsLines: loop.textList } : place
   }
 }
 
-const verdictOf = (value: unknown): TrialRequest['result'] => (value === -1 ? -1 : value ? 1 : 0)
+const NO_SCRIPT_LIMITS = { beforeJSWaitTime: 0, afterJSWaitTime: 0 }
+
+/** The limits that a run sets for scripts and pages don't count while the user looks on. */
+const withoutTimes = (step: FlowStep): FlowStep => ({
+  ...step,
+  ...NO_SCRIPT_LIMITS,
+  waitTime: 0,
+  params: step.params.map((field): StepField => ({ ...field, ...NO_SCRIPT_LIMITS, JSWaitTime: 0 })),
+})

@@ -20,7 +20,7 @@ export interface ActuatorParts extends RunAudience {
   runLogs: RunLogRepository
   payloads: ExecutionPayloadBuilder
   settings: { getSetting(): { data_dir: string } }
-  queue: Pick<ElectronQueueRuntime, 'onTaskComplete' | 'setExecutor'>
+  queue: Pick<ElectronQueueRuntime, 'onTaskComplete' | 'setExecutor' | 'cancel' | 'getAllQueues'>
 }
 
 /** How the rest of the program reaches the executor server. */
@@ -44,8 +44,14 @@ export class ActuatorServerAdapter {
     queue.setExecutor(item => this.executeTask(item))
   }
 
+  /** Runs that still wait are forgotten, and the user finds them in the run log. */
   close(): void {
     this.server.close()
+    const { queue } = this.parts
+    for (const item of queue.getAllQueues().flatMap(({ queue }) => queue)) {
+      if (queue.cancel(item.wkpCode, item.id))
+        this.recordFailure(item, '[未运行] 程序退出时，这次运行还在排队。请重新运行')
+    }
   }
 
   getRunningInstances(): RunningAppInstance[] {
@@ -80,11 +86,18 @@ export class ActuatorServerAdapter {
       return payloads.build(item, dataDir)
     } catch (error) {
       // The queue just drops the run. Whoever waits for it finds it by this run log.
-      const report = new RunReport(item, payloads.createLogOfFailure(item, dataDir), this.parts)
-      report.tellOfStartup(`[启动失败] ${errorText(error)}`, APP_STATUS.FAILED)
-      report.close(APP_STATUS.FAILED)
+      this.recordFailure(item, `[启动失败] ${errorText(error)}`)
       throw error
     }
+  }
+
+  /** For a run that never gets to an executor. */
+  private recordFailure(item: RunQueueItem, reason: string): void {
+    const { payloads, settings } = this.parts
+    const place = payloads.createLogOfFailure(item, settings.getSetting().data_dir)
+    const report = new RunReport(item, place, this.parts)
+    report.tellOfStartup(reason, APP_STATUS.FAILED)
+    report.close(APP_STATUS.FAILED)
   }
 }
 

@@ -113,6 +113,20 @@ it('settles what the last process left, by the receipt if there is one', async (
   expect(['done', 'cut'].map(id => runs.bridge.getAppRunStatus(id)?.status)).toEqual(['completed', 'failed'])
 })
 
+it('logs what a success has not done, and the runs that a quit has kept waiting', async () => {
+  runs.setExecutor(`await connect(); send(2, { type: 'warnings', content: ['点击：找不到元素'] }); socket.close()`)
+  await run()
+  await idle()
+  runs.setExecutor('await connect(); log("one"); hang()')
+  await run()
+  const waiting = await run()
+  runs.server.close()
+  const [last, , first] = runs.runLogs.getRunLogs().data
+  expect(first).toMatchObject({ status: 2, warnings: ['点击：找不到元素'] })
+  expect(last).toMatchObject({ status: 3, path: expect.stringContaining(waiting) })
+  expect(readFileSync(last?.path ?? '', 'utf8')).toContain('还在排队')
+})
+
 it('knows the executors and the kill command of other systems', () => {
   expect(actuatorCandidates('/r', 'win32', 'ia32')).toEqual([
     '/r/actuator/win32-x64/actuator.exe',

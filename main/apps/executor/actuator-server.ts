@@ -6,17 +6,19 @@ import type { RunQueueItem } from '../../../common/apps/run-queue'
 import type { RunningAppInstance } from '../../../common/apps/workspace-apps'
 import { errorText } from '../../../common/error-text'
 import { isRecord } from '../../../common/is-record'
-import { endChrome, findChrome } from '../../../platform/chrome/running-chrome'
+import { endChrome, findChrome, isUsedByPerson } from '../../../platform/chrome/running-chrome'
 import { log } from '../../logging/product-log'
 import { textOrNull } from '../../store/stored-values'
 import { ExecutorProcess, type ExecutorProgram } from './executor-process'
 import { listenForExecutors, type ReportedStatus, sendToExecutor } from './executor-socket'
 import { normalizeLiveLogLines } from './live-logs'
 import { type RunAudience, RunReport } from './run-report'
+import type { ExecutionStopPolicy } from './stop-policy'
 import type { PreparedExecutionPayload } from './task-file'
 
 const { WAITING, RUNNING, SUCCESS, FAILED, CANCELLED, STOPPING } = APP_STATUS
 const STARTUP_WARN_TIMEOUT_MS = 12_000
+const CLOSING_TABS_MS = 3_000
 
 interface Run {
   readonly item: RunQueueItem
@@ -130,7 +132,7 @@ export class ActuatorServer {
     const lines = normalizeLiveLogLines(isRecord(content) ? (content.data ?? content) : content)
     const path = (isRecord(content) && textOrNull(content.log_file_path)) || undefined
     const isFinal = status === SUCCESS || status === FAILED
-    if (isFinal) this.end(run, status, path)
+    if (isFinal) this.end(run, status, path, warningsOf(detail))
     else if (path && (status === WAITING || status === RUNNING)) report.record(status, path)
 
     if (lines.length === 0) report.announce(status, detail)
@@ -147,7 +149,7 @@ export class ActuatorServer {
   }
 
   private async loseRun(run: Run): Promise<true> {
-    await run.process?.kill('process-tree')
+    await killOf(run, 'process-tree')
     if (run.item.is_close_chrome === 1) await closeChromeOf(run)
     run.report.tellOfEnd('[错误] 执行器意外退出，运行已中断，请重新运行')
     run.report.announce(FAILED)
@@ -160,7 +162,7 @@ export class ActuatorServer {
     report.announce(STOPPING)
     report.record(STOPPING)
     if (connection) sendToExecutor(connection, { event: 'stop', data: { task_id: item.id } })
-    const isGone = await (run.process?.kill(payload.stopPolicy) ?? true)
+    const isGone = await killOf(run, payload.stopPolicy)
     if (isGone) {
       connection?.terminate()
       if (payload.stopPolicy === 'process-tree') await closeChromeOf(run)
@@ -177,10 +179,15 @@ export class ActuatorServer {
   }
 
   /** The partner's next run starts before this returns. */
-  private end({ item, payload, report, slowStartWarning }: Run, status: AppStatus, logPath?: string): void {
+  private end(
+    { item, payload, report, slowStartWarning }: Run,
+    status: AppStatus,
+    logPath?: string,
+    warnings?: string[],
+  ): void {
     this.runs.delete(item.id)
     clearTimeout(slowStartWarning)
-    report.close(status, logPath)
+    report.close(status, logPath, warnings)
     // The executor deletes it as soon as it has read it, but may not have got so far.
     if (payload.taskPath) {
       rm(payload.taskPath, { force: true }).catch(error => log.warn('[ActuatorServer] task file stays:', error))
@@ -195,6 +202,17 @@ export class ActuatorServer {
   private isStarting(run: Run): boolean {
     return this.isRegistered(run) && !run.connection && !run.stopping
   }
+}
+
+const warningsOf = (detail: ReportedStatus['extends']): string[] =>
+  detail?.type === 'warnings' && Array.isArray(detail.content) ? detail.content.map(String) : []
+
+/** The user may be at work in a Chrome that the run has started. It stays, and the executor closes its own tabs there. */
+async function killOf({ process, payload }: Run, policy: ExecutionStopPolicy): Promise<boolean> {
+  if (!process) return true
+  if (policy === 'process-only' || !(await isUsedByPerson(payload.userDir))) return process.kill(policy)
+  await process.endsWithin(CLOSING_TABS_MS)
+  return process.kill('process-only')
 }
 
 /**

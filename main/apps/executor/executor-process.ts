@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { EXECUTOR_ENVIRONMENT } from '../../../common/apps/executor-contract'
@@ -87,6 +88,11 @@ export class ExecutorProcess {
   /** The task id proves nothing: every user of this computer can read it in the list of processes. */
   owns({ protocol }: { protocol: string }): boolean {
     return this.secret?.matches(protocol) ?? true
+  }
+
+  async endsWithin(time: number): Promise<void> {
+    if (this.child.exitCode !== null || this.child.signalCode !== null) return
+    await once(this.child, 'exit', { signal: AbortSignal.timeout(time) }).catch(() => {})
   }
 
   /** Says whether it is gone. Never fails. */

@@ -5,6 +5,7 @@ import { CHROME_MISSING } from '../../../platform/chrome/chrome-process'
 import type { AppStorageLayout } from '../../store/storage-layout'
 import { resolveLocalChromeExecutable } from '../browser/chrome-installation'
 import type { AppSchemaRepository } from '../schemas/app-schema-repository'
+import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 import { prepareAppRunArtifacts } from './run-artifacts'
 import { createRunLogFile, generateTaskData, type PreparedExecutionPayload, type RunLogPlace } from './task-file'
 
@@ -14,6 +15,7 @@ export class ExecutionPayloadBuilder {
 
   constructor(
     private readonly appSchemas: Pick<AppSchemaRepository, 'getAppSchema'>,
+    private readonly apps: Pick<WorkspaceCacheRepository, 'isOwnApp'>,
     private readonly auth: { getUserProfile(): { id?: unknown } | null },
     private readonly storage: AppStorageLayout,
     private readonly findChrome = resolveLocalChromeExecutable,
@@ -32,6 +34,7 @@ export class ExecutionPayloadBuilder {
       item,
       ...prepareAppRunArtifacts(paramsJson, join(workingDir, 'outputs'), item.triggerType),
       appSchema: this.appSchemas.getAppSchema(item.appCode),
+      isOwnApp: this.apps.isOwnApp(item.appCode, item.wkpCode),
       userId: typeof userId === 'string' ? userId : '',
       userDir: item.userDir || join(this.storage.workspacesDir, 'default'),
       dataDir: dataDir.trim() || this.defaultDataDir(),

@@ -24,6 +24,7 @@ export class RunReport {
   private readonly startupLogPath: string
   private status: AppStatus = APP_STATUS.WAITING
   private path: string
+  private warnings: string[] = []
 
   constructor(
     private readonly item: RunQueueItem,
@@ -62,19 +63,20 @@ export class RunReport {
   }
 
   /** The executor must have let go of its log by now. */
-  close(status: AppStatus, path = this.path): void {
+  close(status: AppStatus, path = this.path, warnings: string[] = []): void {
     this.liveLog.flush()
+    this.warnings = warnings
     this.record(status, mergeStartupLog(this.item.id, this.startupLogPath, path))
   }
 
   /** A write that had to wait takes the state of its own moment. */
   private save(failure: string): void {
     const { runLogs } = this.audience
-    const { appName, triggerType } = this.item
+    const { appName, triggerType, scheduledTaskId } = this.item
     saveOnceThereIsRoom(() => {
-      const { status, path, runLog } = this
-      if (runLog) runLogs.updateRunLog(runLog.logId, { status, path }, runLog.userId)
-      else this.runLog = runLogs.createRunLog({ appName, triggerType, status, path })
+      const { status, path, warnings, runLog } = this
+      if (runLog) runLogs.updateRunLog(runLog.logId, { status, path, warnings }, runLog.userId)
+      else this.runLog = runLogs.createRunLog({ appName, triggerType, scheduledTaskId, status, path })
     }).catch(error => log.error(`[ActuatorServer] ${failure}:`, error))
   }
 

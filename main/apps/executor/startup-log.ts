@@ -1,13 +1,14 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { logTime } from '../../../common/log-time'
 import { log } from '../../logging/product-log'
 
 /** A line of the program's own in a file of a run. A failure to write it is only logged. */
 export function appendLogLine(path: string, text: string): void {
   try {
     mkdirSync(dirname(path), { recursive: true })
-    appendFileSync(path, `[${new Date().toISOString()}] ${text}\n`)
+    appendFileSync(path, `[${logTime()}] ${text}\n`)
   } catch (error) {
     log.error(`[ActuatorServer] cannot write ${path}:`, error)
   }

@@ -89,6 +89,38 @@ it("sends an agent's files into the run's own folder, and shows the task file to
   expect(statSync(taskPath).mode & 0o777).toBe(0o600)
 })
 
+it.each([
+  ['what the user has picked, and what stands in an own app', 0, ['/picked', '/own/a', '/own/b', '/own/c', '/own/d']],
+  ['only what the user has picked for an app of the store', 1, ['/picked']],
+])('lets pages have %s', async (_, source, files) => {
+  await runs.cache.syncAppInstances([{ appCode: 'A1', wkpCode: 'W1', appName: 'Shop', source }])
+  const variable = (value: string, more = {}) =>
+    bound('value', 'a', { value, inputConfig: { controlType: 'file' }, ...more })
+  const flow = {
+    globalParams: [{ name: 'file', value: '/own/a', isPicked: true }],
+    graph: [
+      {
+        uid: 'a',
+        option: 4,
+        parameters: {
+          value: '/own/b<enter>',
+          textList: 'x~/own/c',
+          code: 'send("/own/d")',
+          params: [{ exampleValues: [{ value: '/from/a/page' }] }],
+        },
+      },
+    ],
+  }
+  const { taskPath } = prepare(
+    { globalParams: [variable('/given'), variable('/picked', { isPicked: true })] },
+    {},
+    flow,
+  )
+  const task = JSON.parse(readFileSync(taskPath, 'utf8'))
+  expect([task.user_files, task.is_own_app]).toEqual([expect.arrayContaining(files), source === 0])
+  expect(task.user_files).toHaveLength(files.length)
+})
+
 it('spares the children of a flow with a Python snippet', () => {
   expect(prepare({}).stopPolicy).toBe('process-tree')
   expect(prepare({}, {}, { graph: [{ parameters: { codeMode: '13' } }] }).stopPolicy).toBe('process-only')

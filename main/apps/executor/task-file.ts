@@ -10,6 +10,7 @@ import { textOrNull } from '../../store/stored-values'
 import { bindRunValues } from './bind-values'
 import { type RunParams, recordOf, recordsOf } from './run-artifacts'
 import { type ExecutionStopPolicy, resolveExecutionStopPolicy } from './stop-policy'
+import { userFilesOf } from './user-files'
 
 export interface RunLogPlace {
   runtimeLogDir: string
@@ -31,6 +32,7 @@ export interface TaskInput {
   /** Where an agent's run writes. */
   workspaceOutputDir?: string
   appSchema: AppSchemaRecord | undefined
+  isOwnApp: boolean
   userId: string
   userDir: string
   dataDir: string
@@ -56,7 +58,9 @@ export function generateTaskData(input: TaskInput): PreparedExecutionPayload {
     return { ...run, taskPath: '', stopPolicy: resolveExecutionStopPolicy(undefined, item.is_close_chrome) }
   }
 
-  const document = prepareDocument(readDocument(appSchema.localSchemaPath), input)
+  const flow = readDocument(appSchema.localSchemaPath)
+  const userFiles = userFilesOf(flow, input.runParams, input.isOwnApp)
+  const document = prepareDocument(flow, input)
   // The two lists are the flow's own; the executor checks them.
   const task: Record<keyof ActuatorTaskFile, unknown> = {
     user_id: input.userId,
@@ -74,6 +78,8 @@ export function generateTaskData(input: TaskInput): PreparedExecutionPayload {
     browser_engine: document.browserEngine,
     input_params: recordsOf(document.inputParameters),
     output_params: recordsOf(document.outputParameters),
+    user_files: userFiles,
+    is_own_app: input.isOwnApp,
   }
   if (workspaceOutputDir) mkdirSync(workspaceOutputDir, { recursive: true })
   mkdirSync(dirname(taskPath), { recursive: true })

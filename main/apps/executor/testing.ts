@@ -78,7 +78,13 @@ export async function openAppRuns(manifest: object = {}) {
   const queue = new ElectronQueueRuntime()
   const runLogs = new RunLogRepository(database, () => 'ann')
   const notices: AppRunNotice['data'][] = []
-  const payloads = new ExecutionPayloadBuilder(schemas, { getUserProfile: () => null }, storage, () => world.chrome)
+  const payloads = new ExecutionPayloadBuilder(
+    schemas,
+    cache,
+    { getUserProfile: () => null },
+    storage,
+    () => world.chrome,
+  )
   const server = new ActuatorServerAdapter({
     payloads,
     runLogs,
@@ -99,7 +105,7 @@ export async function openAppRuns(manifest: object = {}) {
     flows: new SchemaService(schemas, new SchemaTransferClient(new HttpRequestClient()), folder),
     deliveryRoot: storage.artifactsRootDir,
     runningApps: server,
-    browser: { stopActuator: partner => server.stopActuator(partner), isProfileOpen: () => false },
+    browser: { stopActuator: partner => server.stopActuator(partner) },
     cloud: {
       request: async () => {
         if (!world.template) throw new Error('No connection')
@@ -112,6 +118,7 @@ export async function openAppRuns(manifest: object = {}) {
   return {
     folder,
     world,
+    cache,
     queue,
     runLogs,
     notices,

@@ -97,7 +97,7 @@ export class ElectronQueueRuntime {
   }
 
   private announce(wkpCode: string): void {
-    pushToPages(pushes.runQueueUpdated.channel, { wkpCode, queue: this.getQueue(wkpCode) })
+    pushToPages(pushes.runQueueUpdated, { wkpCode, queue: this.getQueue(wkpCode) })
   }
 
   private refuseScheduledWhileSignedOut(request: RunQueueRequest): void {

@@ -13,12 +13,15 @@ import { likeText, pageOf } from '../../store/paging'
 import { textOrNull } from '../../store/stored-values'
 
 const COLUMNS = `id AS logId, user_id AS userId, app_name AS appName, status, trigger_type AS triggerType,
-                 log_path AS path, created_at AS createdAt`
-type Row = Omit<RunLogRecord, 'startTime'> & { createdAt: number }
+                 log_path AS path, warnings_json AS warnings, created_at AS createdAt`
+type Row = Omit<RunLogRecord, 'startTime' | 'warnings'> & { createdAt: number; warnings: string }
 
-export interface RunLogPatch {
-  status?: AppStatus
-  path?: string
+export type RunLogPatch = Partial<Pick<RunLogRecord, 'status' | 'path' | 'warnings'>>
+
+interface NewRunLog extends RunLogPatch {
+  appName: string
+  triggerType?: RunTriggerType
+  scheduledTaskId?: string
 }
 
 /** The records of app runs on this machine. Each user sees only those made in his or her name. */
@@ -28,23 +31,24 @@ export class RunLogRepository {
     private readonly currentPrincipalId: () => string,
   ) {}
 
-  createRunLog(run: { appName: string; triggerType?: RunTriggerType } & RunLogPatch): RunLogRecord {
+  createRunLog(run: NewRunLog): RunLogRecord {
     const status = requireStatus(run.status ?? APP_STATUS.WAITING)
     const appName = textOrNull(run.appName)
     if (!appName) throw new Error('appName is required')
-    const { triggerType = 'manual', path = '' } = run
+    const { triggerType = 'manual', path = '', scheduledTaskId = null } = run
     const record = { logId: randomUUID(), userId: this.principalId(), appName, status, triggerType, path }
     const now = Date.now()
     this.database.transaction(connection => {
       connection
         .prepare(
-          `INSERT INTO run_logs (id, user_id, app_name, status, trigger_type, log_path, created_at, updated_at)
-           VALUES (@logId, @userId, @appName, @status, @triggerType, @path, @now, @now)`,
+          `INSERT INTO run_logs (
+             id, user_id, app_name, status, trigger_type, scheduled_task_id, log_path, created_at, updated_at
+           ) VALUES (@logId, @userId, @appName, @status, @triggerType, @scheduledTaskId, @path, @now, @now)`,
         )
-        .run({ ...record, now })
+        .run({ ...record, scheduledTaskId, now })
       noteChange(connection, 'created', String(status), record, now)
     })
-    return { ...record, startTime: new Date(now).toISOString() }
+    return { ...record, warnings: [], startTime: new Date(now).toISOString() }
   }
 
   /** The latest run comes first. */
@@ -84,7 +88,7 @@ export class RunLogRepository {
 
   /** A run goes on when its user is signed out: it names the user whose record it is. */
   updateRunLog(logId: string, patch: RunLogPatch, userId = this.principalId()): void {
-    if (patch.status === undefined && patch.path === undefined) return
+    if (Object.values(patch).every(value => value === undefined)) return
     this.database.transaction(connection => {
       const stored = this.find(connection, 'id', logId, userId)
       if (!stored) throw new Error(`Run log not found: ${logId}`)
@@ -92,6 +96,7 @@ export class RunLogRepository {
         ...stored,
         status: requireStatus(patch.status ?? stored.status),
         path: patch.path ?? stored.path,
+        warnings: patch.warnings ?? stored.warnings,
       })
     })
   }
@@ -114,7 +119,7 @@ export class RunLogRepository {
       const runs = connection
         .prepare<number[], Row>(`SELECT ${COLUMNS} FROM run_logs WHERE status IN (?, ?, ?)`)
         .all(WAITING, RUNNING, STOPPING)
-      for (const run of runs) update(connection, { ...run, status: outcomeOf(run.path) ?? FAILED })
+      for (const run of runs) update(connection, { ...toRecord(run), status: outcomeOf(run.path) ?? FAILED })
     })
   }
 
@@ -140,11 +145,11 @@ export class RunLogRepository {
   }
 }
 
-function update(connection: Connection, { logId, status, path, userId }: Omit<RunLogRecord, 'startTime'>): void {
+function update(connection: Connection, { logId, status, path, warnings, userId }: RunLogRecord): void {
   const now = Date.now()
   connection
-    .prepare('UPDATE run_logs SET status = ?, log_path = ?, updated_at = ? WHERE id = ?')
-    .run(status, path, now, logId)
+    .prepare('UPDATE run_logs SET status = ?, log_path = ?, warnings_json = ?, updated_at = ? WHERE id = ?')
+    .run(status, path, JSON.stringify(warnings), now, logId)
   noteChange(connection, 'updated', String(status), { logId, status, path, userId }, now)
 }
 
@@ -159,8 +164,10 @@ function noteChange(
   appendDomainEvent(connection, `run-log.${change}`, identity, status, payload, now)
 }
 
-const toRecord = ({ createdAt, ...row }: Row): RunLogRecord => ({
+const toRecord = ({ createdAt, warnings, ...row }: Row): RunLogRecord => ({
   ...row,
+  // Only this class writes it.
+  warnings: JSON.parse(warnings),
   startTime: new Date(createdAt).toISOString(),
 })
 

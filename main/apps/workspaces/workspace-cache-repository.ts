@@ -94,6 +94,12 @@ export class WorkspaceCacheRepository {
     return this.exists(query, appCode, wkpCode)
   }
 
+  /** Whether the account has made the app itself. One from the store is a stranger's. */
+  isOwnApp(appCode: string, wkpCode: string): boolean {
+    const query = 'SELECT 1 FROM app_instances WHERE app_id = ? AND workspace_id = ? AND source = 0'
+    return !this.isOfAnotherAccount() && this.exists(query, appCode, wkpCode)
+  }
+
   getAppManifest(appCode: string): StoredManifest | null {
     const query = 'SELECT manifest_json AS manifest, version FROM apps WHERE id = ? AND manifest_json IS NOT NULL'
     return this.database.read(connection => connection.prepare<[string], StoredManifest>(query).get(appCode)) ?? null

@@ -1,18 +1,13 @@
 import hostRules, { win32 } from 'node:path'
-
-const MAX_NAME_LENGTH = 128
-const UNSAFE_NAME = /[<>:"/\\|?*\u0000-\u001f]|[. ]$/
+import { workspaceFolderName } from '../../../common/apps/workspace-folder'
 
 /** A Windows path keeps its own rules whatever system this process runs on. */
 const rulesOf = (path: string) => (/^([A-Za-z]:[\\/]|\\\\)/.test(path) ? win32 : hostRules)
 
 /** The last part of a partner's folder, by which its folder for the user is named. */
 export function workspaceDirectoryName(ownerDir: string): string {
-  const path = ownerDir.trim().replace(/[\\/]+$/, '')
-  const name = path.split(path.includes('\\') ? '\\' : '/').at(-1) ?? ''
-  if (!name || name.length > MAX_NAME_LENGTH || UNSAFE_NAME.test(name)) {
-    throw new Error('Workspace owner directory is not safe for a user-visible directory')
-  }
+  const name = workspaceFolderName(ownerDir)
+  if (!name) throw new Error('Workspace owner directory is not safe for a user-visible directory')
   return name
 }
 

@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { failureOf } from '../../../common/sessions/typed-error'
 import { type ConfigurationOfTest, openConfiguration } from '../testing'
-import { parseValidationError, validateAnthropicConnection } from './connection-test'
+import { validateAnthropicConnection } from './connection-test'
 import { getDefaultOptions } from './default-options'
 import { getDrellisClaudeJsonPath, resetClaudeConfigCheck } from './program-config-file'
 import { setExecutable, setInterceptorPath, setPathToClaudeCodeExecutable } from './program-settings'
@@ -83,27 +84,17 @@ describe('the launch options', () => {
 })
 
 describe('the connection test', () => {
-  const refused = (error: string, text: string) => ({ type: 'assistant', error, error_text: text })
-
   it.each([
-    { messages: [{ type: 'system' }, { type: 'assistant' }], error: undefined },
-    {
-      messages: [refused('authentication_failed', 'API Error: 403 forbidden')],
-      error: 'Access denied. Check your API key permissions.',
-    },
-    { messages: [refused('rate_limit', '')], error: 'Rate limited or quota exceeded. Try again later.' },
-    {
-      messages: [{ type: 'result', is_error: true, result: 'API Error: 502 Bad Gateway' }],
-      error: 'API temporarily unavailable. Try again in a few seconds.',
-    },
-    { messages: [{ type: 'result', is_error: false, result: '' }], error: 'No answer from the model.' },
-    { messages: [], error: 'No answer from the model.' },
-  ])('answers "$error" for $messages', async ({ messages, error }) => {
+    { messages: [{ type: 'system' }, { type: 'assistant' }], code: undefined },
+    { messages: [{ type: 'result', is_error: true, failure: failureOf('access_denied') }], code: 'access_denied' },
+    { messages: [{ type: 'result', is_error: false, result: '' }], code: 'empty_answer' },
+    { messages: [], code: 'empty_answer' },
+  ])('answers "$code" for $messages', async ({ messages, code }) => {
     query.mockImplementation(async function* () {
       yield* messages
     })
     const result = await validateAnthropicConnection({ model: 'm', apiKey: 'key', baseUrl: 'http://gate' })
-    expect(result).toEqual(error ? { success: false, error } : { success: true })
+    expect(result).toMatchObject(code ? { success: false, code } : { success: true })
     const { options } = query.mock.lastCall?.[0] ?? {}
     expect(options.env).toMatchObject({ ANTHROPIC_API_KEY: 'key', ANTHROPIC_AUTH_TOKEN: 'key' })
     expect(options.abortController.signal.aborted).toBe(true)
@@ -113,18 +104,6 @@ describe('the connection test', () => {
     query.mockImplementation(() => {
       throw new Error('connect ECONNREFUSED 127.0.0.1:1')
     })
-    expect(await validateAnthropicConnection({ model: 'm' })).toEqual({
-      success: false,
-      error: 'Cannot connect to API server. Check the URL and ensure the server is running.',
-    })
+    expect(await validateAnthropicConnection({ model: 'm' })).toMatchObject({ success: false, code: 'network_error' })
   })
-})
-
-it.each([
-  ['404 page', 'Endpoint not found. Ensure the server supports the Anthropic Messages API.'],
-  ['404: Model not found', 'Model not found. Check the connection configuration.'],
-  ['404: no such model', '404: no such model'],
-  ['x'.repeat(300), 'x'.repeat(200)],
-])('explains %s', (message, text) => {
-  expect(parseValidationError(message)).toBe(text)
 })

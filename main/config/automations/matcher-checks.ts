@@ -1,5 +1,5 @@
 import { parseCronExpression } from '../../../common/cron-expression'
-import { CATASTROPHIC_BACKTRACKING_PATTERNS } from '../regex-safety'
+import { repeatsChoice, repeatsRepetition } from '../regex-safety'
 import type { ValidationIssue } from '../schemas/validation-result'
 import {
   type AutomationCondition,
@@ -17,13 +17,12 @@ const CONDITION_DEPTH_WARNING_THRESHOLD = 4
 /** The events that carry an old and a new value. */
 const TRANSITION_EVENTS: readonly string[] = ['PermissionModeChange', 'SessionStatusChange']
 
-const RISKY_PATTERNS = [
-  ...CATASTROPHIC_BACKTRACKING_PATTERNS,
-  /(?:\.\*){2}/,
-  /(?:\.\+){2}/,
-  // A repeated choice, as in (a|a)+.
-  /\([^)]*\|[^)]*\)[+*{]/,
-]
+const REPEATED_ANYTHING = /(?:\.\*){2}|(?:\.\+){2}/
+
+const isRisky = (pattern: string): boolean => {
+  const regex = new RegExp(pattern)
+  return REPEATED_ANYTHING.test(pattern) || repeatsRepetition(regex) || repeatsChoice(regex)
+}
 
 type Finding = Omit<ValidationIssue, 'file'>
 
@@ -91,7 +90,7 @@ function* checkPattern(pattern: string, path: string): Generator<Finding> {
   if (failure !== undefined) {
     const suggestion = 'Fix the regex pattern or remove the matcher to match all events'
     yield error(path, `Invalid regex pattern: ${failure}`, suggestion)
-  } else if (RISKY_PATTERNS.some(risk => risk.test(pattern))) {
+  } else if (isRisky(pattern)) {
     yield error(
       path,
       'Regex pattern rejected: potential catastrophic backtracking (ReDoS)',

@@ -37,6 +37,11 @@ describe('an automation', () => {
     expect(due('* * * * *', 'Mars/Base')).toBe(false)
   })
 
+  it('gives a pattern up that no check recognises as slow', () => {
+    const matcher = `${'a?'.repeat(40)}${'a'.repeat(40)}$`
+    expect(matches('LabelAdd', { matcher }, { label: `${'a'.repeat(39)}b` })).toBe(false)
+  })
+
   it('may wait for what an agent does', () => {
     expect(matcherMatchesSdk({ matcher: 'Bash', actions: [] }, 'PreToolUse', { tool_name: 'Bash' })).toBe(true)
     expect(matcherMatchesSdk({ matcher: 'Bash', actions: [] }, 'Notification', { tool_name: 'Bash' })).toBe(false)

@@ -1,6 +1,6 @@
 import { nextRunTime } from '../../../common/cron-expression'
 import { createLogger } from '../../logging/debug-logger'
-import { validateRegex } from '../regex-safety'
+import { matchesInTime } from '../regex-safety'
 import type { AutomationMatcher } from './automations-schema'
 import { evaluateConditions } from './conditions'
 import type { AgentEvent, AppEvent, AutomationEvent, EventPayload } from './vocabulary'
@@ -32,7 +32,7 @@ function matcherMatchesWithContext(
 function matchesBasePredicate(matcher: AutomationMatcher, event: AutomationEvent, matchValue: string): boolean {
   if (matcher.enabled === false) return false
   if (event === 'SchedulerTick') return !!matcher.cron && matchesCron(matcher.cron, matcher.timezone)
-  return matcher.matcher === undefined || (validateRegex(matcher.matcher)?.test(matchValue) ?? false)
+  return matcher.matcher === undefined || matchesInTime(matcher.matcher, matchValue)
 }
 
 /** The text that an automation's regular expression is tested against. */

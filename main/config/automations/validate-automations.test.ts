@@ -78,7 +78,18 @@ describe('validateAutomationsConfig', () => {
     expect(validateAutomationsConfig(config)).toEqual({ valid: false, errors: [error], config: null })
   })
 
-  it.each(['(a+)+', '(.*)+', '(.+)*', '([a-z]+)+', '(a|a)+', '.*.*x'])('refuses the slow pattern %s', matcher => {
+  it.each([
+    '(a+)+',
+    '(.*)+',
+    '(.+)*',
+    '([a-z]+)+',
+    '(a|a)+',
+    '.*.*x',
+    '((a+))+$',
+    '(?:(?:a)*)*$',
+    '(a{1,30}){1,30}$',
+    '((a|a))+$',
+  ])('refuses the slow pattern %s', matcher => {
     expect(validateAutomationsConfig(withMatcher({ matcher })).errors).toEqual([
       `${PLACE}.matcher: Regex pattern rejected: potential catastrophic backtracking (ReDoS)`,
     ])

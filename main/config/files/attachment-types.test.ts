@@ -18,6 +18,7 @@ it.each([
   ['photo.JPG', 'image', 'image/jpeg'],
   ['report.pdf', 'pdf', 'application/pdf'],
   ['data.tsv', 'text', 'text/tab-separated-values'],
+  ['notes.markdown', 'text', 'text/markdown'],
   ['local.env', 'text', 'text/plain'],
   ['.env', 'text', 'application/octet-stream'],
   ['archive.zip', 'text', 'application/octet-stream'],
@@ -43,7 +44,7 @@ it('describes a file and answers nothing for a folder', () => {
     type: 'text',
     sourcePath: join(home, 'notes.md'),
     name: 'notes.md',
-    mimeType: 'text/plain',
+    mimeType: 'text/markdown',
     size: 3,
   })
   expect(inspectUploadFile('~/folder.md')).toBeNull()

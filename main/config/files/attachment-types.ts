@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
-import { basename, extname, join, resolve } from 'node:path'
-import { escapeRegexLiteral } from '../regex-safety'
+import { basename, join, resolve } from 'node:path'
+import { endingsOf, fileEnding, isOfficeKind, isTextKind, typeAmong } from '../../../common/file-kinds'
 
 export type AttachmentType = 'image' | 'pdf' | 'office' | 'video' | 'text'
 
@@ -12,70 +12,27 @@ export interface UploadFile {
   size: number
 }
 
-const MIME_TYPES: Readonly<Record<AttachmentType, Readonly<Record<string, string>>>> = {
-  image: {
-    '.png': 'image/png',
-    '.jpg': 'image/jpeg',
-    '.jpeg': 'image/jpeg',
-    '.gif': 'image/gif',
-    '.webp': 'image/webp',
-    '.bmp': 'image/bmp',
-    '.tiff': 'image/tiff',
-    '.tif': 'image/tiff',
-    '.ico': 'image/x-icon',
-    '.icns': 'image/x-icns',
-    '.heic': 'image/heic',
-    '.heif': 'image/heif',
-    '.svg': 'image/svg+xml',
-  },
-  pdf: { '.pdf': 'application/pdf' },
-  office: {
-    '.docx': 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-    '.xlsx': 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
-    '.pptx': 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
-    '.doc': 'application/msword',
-    '.xls': 'application/vnd.ms-excel',
-    '.ppt': 'application/vnd.ms-powerpoint',
-  },
-  video: {
-    '.mp4': 'video/mp4',
-    '.mov': 'video/quicktime',
-    '.webm': 'video/webm',
-    '.mkv': 'video/x-matroska',
-    '.avi': 'video/x-msvideo',
-    '.m4v': 'video/x-m4v',
-  },
-  text: {
-    ...Object.fromEntries(
-      (
-        '.txt .md .json .js .ts .tsx .jsx .py .rb .go .rs .java .c .cpp .h .css .scss .html .xml .yaml .yml .toml ' +
-        '.sh .bash .zsh .fish .sql .graphql .env .gitignore .dockerfile .makefile .log .conf .ini .cfg'
-      )
-        .split(' ')
-        .map(extension => [extension, 'text/plain']),
-    ),
-    '.csv': 'text/csv',
-    '.tsv': 'text/tab-separated-values',
-  },
+/** Without their dots. */
+export const ATTACHMENT_ENDINGS: Readonly<Record<AttachmentType, string[]>> = {
+  image: endingsOf(({ family }) => family === 'image', 'avif apng psd'),
+  pdf: ['pdf'],
+  office: endingsOf(isOfficeKind, 'odt odp ods'),
+  video: endingsOf(({ family }) => family === 'video', 'mpeg mpg wmv flv'),
+  text: endingsOf(isTextKind),
 }
 
-const FILE_KINDS = new Map(
-  Object.entries(MIME_TYPES).flatMap(([type, mimeTypes]) =>
-    Object.entries(mimeTypes).map(([extension, mimeType]) => [extension, { type: type as AttachmentType, mimeType }]),
+const typeByEnding = new Map(
+  Object.entries(ATTACHMENT_ENDINGS).flatMap(([type, endings]) =>
+    endings.map(ending => [ending, type as AttachmentType] as const),
   ),
 )
 
-const fileKind = (path: string) => FILE_KINDS.get(extname(path).toLowerCase())
-
 /** By the file's extension; whatever is unknown counts as text. */
-export const getFileType = (path: string): AttachmentType => fileKind(path)?.type ?? 'text'
-export const getMimeType = (path: string): string => fileKind(path)?.mimeType ?? 'application/octet-stream'
+export const getFileType = (path: string): AttachmentType => typeByEnding.get(fileEnding(path)) ?? 'text'
+export const getMimeType = typeAmong([...typeByEnding.keys()].join(' '))
 
 /** A known extension with a line and column behind it, as in "main.py:40:7". */
-const PATH_WITH_POSITION = new RegExp(
-  `^(.*(?:${[...FILE_KINDS.keys()].map(escapeRegexLiteral).join('|')}))\\d*(?::\\d+){1,4}$`,
-  'is',
-)
+const PATH_WITH_POSITION = new RegExp(`^(.*\\.(?:${[...typeByEnding.keys()].join('|')}))\\d*(?::\\d+){1,4}$`, 'is')
 
 /** The absolute path of what a user typed or pasted, without the position that editors and compilers append. */
 export function normalizeAttachmentPathCandidate(text: string): string {

@@ -98,6 +98,20 @@ describe('a start on an older configuration', () => {
     expect(loadStoredConfig()).toEqual(afterFirst)
   })
 
+  it("leaves another maker's model out of the connection", async () => {
+    store({
+      authType: 'api_key',
+      customModel: 'gpt-5',
+      model: 'gpt-5',
+      modelDefaults: { anthropic: 'claude-opus-4-6' },
+    })
+    await start()
+    expect(getLlmConnection('anthropic-api')?.defaultModel).toBe('claude-opus-4-7')
+    store({ llmConnections: [{ ...anthropic, defaultModel: 'claude-sonnet-4-6' }], model: 'gpt-5' })
+    await start()
+    expect(getLlmConnection('main')?.defaultModel).toBe('claude-sonnet-4-6')
+  })
+
   it("keeps a custom endpoint's own model", async () => {
     store({ authType: 'api_key', anthropicBaseUrl: 'http://localhost:1', customModel: 'glm-5' })
     await getCredentialManager().setApiKey('key')
@@ -115,11 +129,11 @@ describe('a start on an older configuration', () => {
   })
 })
 
-it.each([
+it.each<Record<string, unknown>>([
   { llmConnections: 'text', networkProxy: 7 },
-  { llmConnections: [null, {}, { ...anthropic, slug: 'odd', models: 'text' }, anthropic] },
+  { llmConnections: [null, {}, { slug: 'odd' }, { ...anthropic, models: [null], baseUrl: 7 }], spellCheck: 'yes' },
 ])('starts on a damaged configuration with what is left of it: %j', async damaged => {
-  store(damaged as Partial<StoredConfig>)
+  store(damaged)
   await start()
   expect(getLlmConnections().map(({ slug }) => slug)).toEqual(Array.isArray(damaged.llmConnections) ? ['main'] : [])
   expect(getProxyEnvVars()).toEqual({})

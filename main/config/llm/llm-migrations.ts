@@ -12,7 +12,7 @@ import { getCredentialManager } from '../credentials/credential-manager'
 import { loadStoredConfig, saveConfig } from '../stored-config'
 import { ensureDefaultLlmConnection, hasDefaultableLlmConnection } from './default-connection'
 import { modelEntryId, renameConnectionModels, renameWorkspaceModels } from './model-renames'
-import { ANTHROPIC_API_SLUG, CLAUDE_MAX_SLUG, readOlderConnection } from './older-connection'
+import { ANTHROPIC_API_SLUG, CLAUDE_MAX_SLUG, isAnthropicModel, readOlderConnection } from './older-connection'
 import { changeWorkspaceConfigs } from './workspace-defaults'
 
 /** Settings that connections have taken the place of. */
@@ -73,7 +73,7 @@ function backfillModels(connection: LlmConnection): void {
 function olderChosenModel({ model, modelDefaults }: StoredConfig): string | null {
   const ofProvider: unknown =
     typeof modelDefaults === 'object' && modelDefaults ? Reflect.get(modelDefaults, 'anthropic') : undefined
-  return textOrNull(model) ?? textOrNull(ofProvider)
+  return [textOrNull(model), textOrNull(ofProvider)].find(id => id !== null && isAnthropicModel(id)) ?? null
 }
 
 function findAnthropicConnection(config: StoredConfig, connections: LlmConnection[]): LlmConnection | undefined {

@@ -7,17 +7,21 @@ import { currentModelId } from './model-renames'
 export const CLAUDE_MAX_SLUG = 'claude-max'
 export const ANTHROPIC_API_SLUG = 'anthropic-api'
 
+/** Older settings also held models of other makers, whose connections are gone. */
+export const isAnthropicModel = (modelId: string): boolean => /claude|opus|sonnet|haiku/i.test(modelId)
+
 /** Configurations from before there were connections describe a single one in their top-level settings. */
 export function readOlderConnection(config: StoredConfig): LlmConnection | undefined {
   const baseUrl = textOrNull(config.anthropicBaseUrl)
   const model = textOrNull(config.customModel)
   const kind = connectionKind(config.authType, baseUrl !== null)
   if (!kind) return undefined
+  const isOwnModel = kind.providerType === 'anthropic_compatible' || (model !== null && isAnthropicModel(model))
   return {
     ...kind,
     ...(baseUrl && { baseUrl }),
     models: getDefaultModelsForConnection(kind.providerType),
-    ...(model && { defaultModel: kind.providerType === 'anthropic' ? currentModelId(model) : model }),
+    ...(model && isOwnModel && { defaultModel: kind.providerType === 'anthropic' ? currentModelId(model) : model }),
     createdAt: Date.now(),
   }
 }

@@ -1,4 +1,4 @@
-import { CATASTROPHIC_BACKTRACKING_PATTERNS } from '../regex-safety'
+import { repeatsRepetition } from '../regex-safety'
 
 export interface AutoLabelRuleCheck {
   valid: boolean
@@ -9,16 +9,17 @@ export interface AutoLabelRuleCheck {
 /** Checks a pattern that will scan every message for label values. */
 export function validateAutoLabelRule(pattern: string, flags?: string): AutoLabelRuleCheck {
   const effectiveFlags = !flags ? 'gi' : flags.includes('g') ? flags : `${flags}g`
+  let regex: RegExp
   let groupCount: number
   try {
-    new RegExp(pattern, effectiveFlags)
+    regex = new RegExp(pattern, effectiveFlags)
     // With an empty alternative the pattern matches the empty text, and the match lists every capture group.
     groupCount = (new RegExp(`${pattern}|`, effectiveFlags).exec('')?.length ?? 1) - 1
   } catch (error) {
     const reason = error instanceof Error ? error.message : 'Unknown error'
     return { valid: false, errors: [`Invalid regex pattern: ${reason}`], warnings: [] }
   }
-  const isRisky = CATASTROPHIC_BACKTRACKING_PATTERNS.some(risk => risk.test(pattern))
+  const isRisky = repeatsRepetition(regex)
   return {
     valid: !isRisky,
     errors: isRisky

@@ -83,6 +83,7 @@ it.each([
   ['no group', 'bug', undefined, [], 1],
   ['only groups that capture nothing', '(?:bug|\\(crash\\))', undefined, [], 1],
   ['a repetition in a repeated group', '(\\w+)+', undefined, [/nested quantifiers/], 0],
+  ['one that is hidden in a further group', '((a+))+$', undefined, [/nested quantifiers/], 0],
   ['a broken text', '[a', undefined, [/^Invalid regex pattern: ./], 0],
   ['unknown flags', '(a)', 'q', [/^Invalid regex pattern: ./], 0],
 ])('judges an auto-label pattern with %s', (_case, pattern, flags, errors, warningCount) => {

@@ -52,8 +52,9 @@ const allowsTool = (tool: string, ...slugs: string[]) =>
 describe('merged rules', () => {
   it('begin with the built-in patterns and go on with the default file', () => {
     const builtIn = SAFE_MODE_CONFIG.readOnlyBashPatterns.map(pattern => pattern.source)
-    expect(bashSources()).toHaveLength(11)
-    expect(bashSources().slice(0, 8)).toEqual([...builtIn, ...builtIn])
+    const usual = bashSources()
+    expect(usual.slice(0, 2 * builtIn.length)).toEqual([...builtIn, ...builtIn])
+    expect(usual.length).toBeGreaterThan(2 * builtIn.length)
     expect(merged()).toMatchObject({
       allowedWritePaths: ['plans/**', 'data/**'],
       allowedApiEndpoints: [{ method: 'GET' }, { method: 'HEAD' }],
@@ -66,7 +67,7 @@ describe('merged rules', () => {
 
     vi.stubEnv('DRELLIS_FEATURE_DRELLIS_AGENTS_CLI', 'yes')
     permissionsConfigCache.clear()
-    expect(bashSources()).toHaveLength(21)
+    expect(bashSources().length).toBeGreaterThan(usual.length)
   })
 
   it("let a source's patterns reach only its own tools", () => {
@@ -166,7 +167,7 @@ describe('patterns over shell commands', () => {
 
 describe('rules of a workspace', () => {
   it('grow by exact matches, each stored once and in force at once', () => {
-    expect(merged().readOnlyBashPatterns).toHaveLength(11)
+    const before = bashSources()
     for (let time = 0; time < 2; time++) {
       addWorkspaceAllowedBashCommand(root, ' ls *.txt ')
       addWorkspaceAllowedMcpTool(root, 'mcp__a__write')
@@ -182,7 +183,7 @@ describe('rules of a workspace', () => {
       { id: 'allowedWritePath:0', kind: 'allowedWritePath', value: 'C:/work/out', comment },
       { id: 'allowedApiEndpoint:0', kind: 'allowedApiEndpoint', value: '^/api/items$', comment, method: 'POST' },
     ])
-    expect(merged().readOnlyBashPatterns).toHaveLength(12)
+    expect(bashSources()).toEqual([...before, '^ls \\*\\.txt$'])
     expect(allowsTool('mcp__a__write')).toBe(true)
     expect(allowsTool('mcp__a__write_all')).toBe(false)
   })

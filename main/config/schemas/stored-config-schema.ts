@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { AppSettings } from '../../../common/config/stored-config'
 
 export const WorkspaceSchema = z.object({
   id: z.string().min(1),
@@ -58,6 +59,36 @@ export const LlmConnectionSchema = z.looseObject({
   editable: z.boolean().optional(),
   createdAt: z.number(),
 })
+
+/** The settings of the whole program, and further keys as they are. */
+export const AppSettingsSchema = z.looseObject({
+  llmConnections: z.array(LlmConnectionSchema.extend({ createdAt: z.number().default(0) })).optional(),
+  defaultLlmConnection: z.string().optional(),
+  notificationsEnabled: z.boolean().optional(),
+  colorTheme: z.string().optional(),
+  autoCapitalisation: z.boolean().optional(),
+  sendMessageKey: z.string().optional(),
+  spellCheck: z.boolean().optional(),
+  keepAwakeWhileRunning: z.boolean().optional(),
+  richToolDescriptions: z.boolean().optional(),
+  extendedPromptCache: z.boolean().nullish(),
+  browserToolEnabled: z.boolean().optional(),
+  enable1MContext: z.boolean().optional(),
+  gitBashPath: z.string().optional(),
+  dismissedUpdateVersion: z.string().optional(),
+  setupDeferred: z.literal(true).optional(),
+  networkProxy: z
+    .object({
+      enabled: z.boolean(),
+      httpProxy: z.string().optional(),
+      httpsProxy: z.string().optional(),
+      noProxy: z.string().optional(),
+    })
+    .optional(),
+} satisfies Record<
+  keyof AppSettings | 'llmConnections' | 'defaultLlmConnection',
+  z.ZodType
+>) satisfies z.ZodType<AppSettings>
 
 export const StoredConfigSchema = z.object({
   workspaces: z.array(WorkspaceSchema),

@@ -49,6 +49,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'transferredSessionSummary',
   'transferredSessionSummaryApplied',
   'triggeredBy',
+  'withheldAnswer',
 ] as const satisfies readonly (keyof SessionHeader)[]
 
 export function pickSessionFields<Source extends Partial<SessionHeader>>(

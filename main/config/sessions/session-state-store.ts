@@ -72,7 +72,15 @@ export interface MemoryDistillationState {
   updatedAt?: string
 }
 
-/** Where sessions are kept. Deleted sessions are invisible to every read but `listAllSessionIds`. */
+export interface DeletedSession {
+  id: string
+  /** The agent program's conversations that nobody needs any more. */
+  conversations: string[]
+  /** A branch has yet to copy another one. */
+  isAwaited: boolean
+}
+
+/** Where sessions are kept. Other reads than `listAllSessionIds` and `listSessionsWithLeftovers` see no deleted ones. */
 export interface SessionStateStore {
   listSessionIds(workspaceRootPath: string): string[]
   /** Every id ever used, or every one that begins so, in all workspaces, those of deleted sessions too. */
@@ -93,6 +101,9 @@ export interface SessionStateStore {
   updateSessionMetadata(workspaceRootPath: string, sessionId: string, updates: Partial<SessionHeader>): void
   clearSessionMessages(workspaceRootPath: string, sessionId: string): void
   deleteSession(workspaceRootPath: string, sessionId: string): boolean
+  /** The deleted sessions of which something may still lie outside of the store. */
+  listSessionsWithLeftovers(): DeletedSession[]
+  noteLeftoversRemoved(sessionId: string): void
   markWorkspaceAppToolsetsStale(businessWorkspaceCode: string, reason: string, staleAt: number): string[]
   getProviderTurnAnchor(sessionId: string, messageId: string, kind: ProviderAnchorKind): ProviderTurnAnchor | null
   saveProviderTurnAnchor(

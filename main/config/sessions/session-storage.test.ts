@@ -14,6 +14,7 @@ let store: SessionsInMemory
 beforeEach(() => {
   contentHome = mkdtempSync(join(tmpdir(), 'korvane-sessions-'))
   vi.stubEnv('KORVANE_CONTENT_HOME', contentHome)
+  vi.stubEnv('KORVANE_RUNTIME_HOME', contentHome)
   store = new SessionsInMemory()
 })
 afterEach(() => {

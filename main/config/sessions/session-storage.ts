@@ -3,8 +3,9 @@ import type { SessionHeader, SessionMetadata, StoredSession, TokenUsage } from '
 import { log } from '../../logging/product-log'
 import { sessionPersistenceQueue } from './persistence-queue'
 import { DEFAULT_RUNTIME_SYSTEM_PROMPT_PRESET, isRuntimeOwnedSession, pickSessionFields } from './session-fields'
-import { ensureSessionDirForPersistence, getSessionPath } from './session-folders'
+import { ensureSessionDirForPersistence } from './session-folders'
 import { generateDatePrefix, generateUniqueSessionId, sanitizeSessionId } from './session-id'
+import { removeSessionLeftovers } from './session-leftovers'
 import { getSessionStateStore, type SessionPage, type SessionPageOptions } from './session-state-store'
 
 const LISTED_SESSIONS = 200
@@ -80,7 +81,7 @@ export async function saveSession(session: StoredSession): Promise<void> {
 export const loadSession = (workspaceRootPath: string, sessionId: string): StoredSession | null =>
   getSessionStateStore().loadSession(workspaceRootPath, sanitizeSessionId(sessionId))
 
-/** False when nothing was deleted, or not all of it. */
+/** False when nothing was deleted. */
 export async function deleteSession(workspaceRootPath: string, sessionId: string): Promise<boolean> {
   const id = sanitizeSessionId(sessionId)
   if (!id) return false
@@ -88,7 +89,7 @@ export async function deleteSession(workspaceRootPath: string, sessionId: string
   sessionPersistenceQueue.cancel(id)
   try {
     if (!getSessionStateStore().deleteSession(workspaceRootPath, id)) return false
-    await rm(getSessionPath(workspaceRootPath, id), { recursive: true, force: true })
+    await removeSessionLeftovers()
     return true
   } catch (error) {
     log.error(`[sessions] Failed to delete session "${id}":`, error)

@@ -25,6 +25,8 @@ export class SessionsInMemory {
         this.deletedIds.push(id)
         return this.sessions.delete(id)
       },
+      listSessionsWithLeftovers: () => this.deletedIds.map(id => ({ id, conversations: [], isAwaited: false })),
+      noteLeftoversRemoved: () => {},
     }
     // Tests of this folder reach no other method.
     configureSessionStateStore(store as SessionStateStore)

@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -80,11 +81,13 @@ describe('FilesystemSkillStore', () => {
     ['a missing folder', 'missing', 'ENOENT'],
     ['a folder without a skill file', 'empty', 'ENOENT'],
     ['a file in the older Chinese encoding', 'gbk', '文件不是 UTF-8 编码'],
+    ['one that no model could take in', 'huge', 'huge/SKILL.md'],
   ])('refuses %s', (_case, path, message) => {
     const { folder, skillsDir, store } = setUp()
     writeFileSync(join(writeSkill(folder, 'pdf'), 'README.md'), '')
     writeSkill(folder, '_tmp')
     mkdirSync(join(folder, 'empty'))
+    writeSkill(folder, 'huge', { fields: `description: ${'x'.repeat(2 ** 20)}` })
     const chineseName = Buffer.from([0xc3, 0xfb, 0xd7, 0xd6]).toString('latin1')
     writeFileSync(
       join(writeSkill(folder, 'gbk'), 'SKILL.md'),
@@ -93,6 +96,13 @@ describe('FilesystemSkillStore', () => {
     )
     expect(() => store.importFromPath('ws', join(folder, path))).toThrow(message)
     expect(existsSync(skillsDir)).toBe(false)
+  })
+
+  it('leaves one out that has grown too large', () => {
+    const { folder, store } = setUp()
+    const { path } = store.importFromPath('ws', writeSkill(folder, 'pdf'))
+    truncateSync(join(path, 'SKILL.md'), 2 ** 30)
+    expect(store.list('ws')).toEqual([])
   })
 
   it('deletes a skill once and asks for a workspace', () => {

@@ -1,4 +1,4 @@
-import { cpSync, lstatSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, lstatSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { sha256 } from '../../../platform/sha256'
 import type { RuntimeSkillCatalog } from './runtime-skill-catalog'
@@ -39,10 +39,17 @@ function projectionScopeKey({ skills }: RuntimeSkillCatalog): string {
   return sha256(JSON.stringify(scope)).slice(0, 16)
 }
 
+function realPathOf(path: string): string | undefined {
+  try {
+    return realpathSync(path)
+  } catch {
+    return undefined
+  }
+}
+
 function projectSkillPackage(packagePath: string, target: string): void {
   const existing = lstatSync(target, { throwIfNoEntry: false })
-  // The folder's name stands for the skills' locations, so a link leads to the right one.
-  if (existing?.isSymbolicLink()) return
+  if (existing?.isSymbolicLink() && realPathOf(target) === realPathOf(packagePath)) return
   if (existing) rmSync(target, { recursive: true })
   try {
     symlinkSync(packagePath, target, process.platform === 'win32' ? 'junction' : 'dir')

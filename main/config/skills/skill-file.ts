@@ -1,12 +1,16 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { LoadedSkill, SkillMetadata, SkillSource } from '../../../common/config/skill'
+import { errorText } from '../../../common/error-text'
 import { uniqueStrings } from '../../../common/unique-strings'
 import { splitFrontMatter } from '../../../platform/front-matter'
+import { log } from '../../logging/product-log'
 import { findIconFile, validateIconValue } from '../files/icons'
 
 export const SKILL_FILE_NAME = 'SKILL.md'
+
+const MAX_SKILL_BYTES = 1024 * 1024
 
 const TextListSchema = z.array(z.string()).optional().catch(undefined)
 
@@ -47,9 +51,19 @@ export function normalizeRequiredSources(value: unknown): string[] | undefined {
   return slugs.length > 0 ? slugs : undefined
 }
 
-/** Fails for anything but a file: a pipe or a device may have no end, and reading it would hold the whole program. */
+/** The label names the skill for the user. */
+export function assertSkillSize(bytes: number, label: string): void {
+  if (bytes > MAX_SKILL_BYTES) throw new Error(`SKILL.md 超过 1 MB，不能作为技能使用: ${label}`)
+}
+
+/**
+ * Fails for anything but a file of a usual size: a pipe or a device may have no end, and reading it, or instructions that
+ * no model could take in, would hold the whole program.
+ */
 export function readSkillFile(path: string): string {
-  if (!statSync(path).isFile()) throw new Error(`Not a file: ${path}`)
+  const file = statSync(path)
+  if (!file.isFile()) throw new Error(`Not a file: ${path}`)
+  assertSkillSize(file.size, path)
   return readFileSync(path, 'utf8')
 }
 
@@ -78,7 +92,8 @@ export function loadSkillFromDir(
       source,
       updatedAt: statSync(skillFile).mtime.toISOString(),
     }
-  } catch {
+  } catch (error) {
+    if (existsSync(skillFile)) log.warn(`[skills] ${errorText(error)}`)
     return null
   }
 }

@@ -1,7 +1,7 @@
 import { isAlias, LineCounter, parseDocument, visit } from 'yaml'
 import { errorText } from '../../../common/error-text'
 import { findFrontMatter, splitFrontMatter } from '../../../platform/front-matter'
-import { readSkillFile } from './skill-file'
+import { assertSkillSize, readSkillFile } from './skill-file'
 
 export const REQUIRED_SKILL_FIELDS = ['name', 'description'] as const
 
@@ -11,6 +11,7 @@ export const unloadableSkill = (label: string, reason?: string): Error =>
 
 /** Fails with what the author of this SKILL.md has to mend. */
 export function assertLoadableSkill(text: string, label: string): void {
+  assertSkillSize(Buffer.byteLength(text), label)
   const fields = readSkillFields(text, label)
   for (const key of REQUIRED_SKILL_FIELDS) {
     const value = fields[key] ?? ''

@@ -28,10 +28,14 @@ export const automationRows: DomainRows = {
       `INSERT INTO automations (workspace_id, id, event_name, position, enabled, matcher_json, created_at, updated_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
     )
+    const ids = new Set<string>()
     for (const [event, matchers] of Object.entries(automations)) {
       for (const [position, item] of requireList(`automations.${event}`, matchers).entries()) {
         const given = requireRecord('automation matcher', item)
-        const matcher = { ...given, id: textOrNull(given.id) ?? newMatcherId() }
+        const givenId = textOrNull(given.id)
+        // A copied automation still has the id of the first, which keeps it, with its history.
+        const matcher = { ...given, id: givenId && !ids.has(givenId) ? givenId : newMatcherId() }
+        ids.add(matcher.id)
         const enabled = given.enabled === false ? 0 : 1
         const json = toJson('automation matcher', matcher)
         insert.run(workspaceId, matcher.id, event, position, enabled, json, now, now)

@@ -67,6 +67,14 @@ describe('workspace domains', () => {
     expect(matcher.id).toBe(' ')
   })
 
+  it('gives the second matcher with one id another', () => {
+    const copied = { SessionStart: [{ id: 'm' }], Stop: [{ id: 'm' }] }
+    store.saveWorkspaceDomain('/w', 'automations', { automations: copied })
+    expect(store.loadWorkspaceDomain('/w', 'automations')).toEqual({
+      automations: { SessionStart: [{ id: 'm' }], Stop: [{ id: expect.stringMatching(/^[0-9a-f]{12}$/) }] },
+    })
+  })
+
   it.each([
     ['labels', { labels: {} }, 'labels must be an array'],
     ['labels', { labels: [{ name: 'No id' }] }, 'label.id is required'],

@@ -1,8 +1,7 @@
 import { isRecord } from '../../../common/is-record'
+import { MIB } from '../../../common/limits'
 import { sha256 } from '../../../platform/sha256'
 import { hasControlCharacters, hasOnly, isIdentity, isNonBlank, isSha256 } from './field-rules'
-
-const MIB = 1024 * 1024
 
 /** The bounds of content that travels inside a command. */
 export const DEFAULT_LIMITS = {

@@ -5,8 +5,8 @@ import type {
   RevisionDiffLimits,
 } from '../../../common/content/revision-diff'
 import type { ChangeSummary } from '../../../common/content/views'
-import { mediaTypeBy } from '../policy/media-types'
-import { EMPTY_CHANGES, UNKNOWN_MEDIA_TYPE } from '../worksets/records'
+import { typeAmong } from '../../../common/file-kinds'
+import { EMPTY_CHANGES } from '../worksets/records'
 import { type ChangedEntry, parseHunks, parseNameStatus, parseNumstat } from './diff-output'
 import { assertManagedPath } from './managed-names'
 import type { Repository } from './repository'
@@ -15,20 +15,7 @@ import type { Repository } from './repository'
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
 const MAX_HASHED_BYTES = 1024 * 1024
 
-const mediaTypeForPath = mediaTypeBy(
-  {
-    png: 'image/png',
-    jpg: 'image/jpeg',
-    jpeg: 'image/jpeg',
-    webp: 'image/webp',
-    gif: 'image/gif',
-    pdf: 'application/pdf',
-    docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-    pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
-    xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
-  },
-  UNKNOWN_MEDIA_TYPE,
-)
+const mediaTypeForPath = typeAmong('png jpg jpeg webp gif pdf docx pptx xlsx')
 
 interface Commits {
   fromGitOid: string | null

@@ -1,10 +1,9 @@
 import { posix } from 'node:path'
+import { typeAmong } from '../../../common/file-kinds'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import { parseJsonRecord } from '../../store/stored-values'
-import { mediaTypeBy } from '../policy/media-types'
 import type { CommitPort, RevisionStore } from '../ports'
 import { OF_WORKSET, selectOne } from '../rows'
-import { UNKNOWN_MEDIA_TYPE } from '../worksets/records'
 import { type InspectionSubject, type InspectionTarget, MAX_CANDIDATE_BYTES } from './records'
 
 export interface TargetSources {
@@ -16,23 +15,7 @@ export interface TargetSources {
 const OF_OUTPUT = `${OF_WORKSET} AND output_key = @outputKey`
 
 /** Of other files only their emptiness is checked. */
-const inspectedMediaType = mediaTypeBy(
-  {
-    md: 'text/markdown',
-    mdx: 'text/markdown',
-    html: 'text/html',
-    htm: 'text/html',
-    json: 'application/json',
-    pdf: 'application/pdf',
-    png: 'image/png',
-    jpg: 'image/jpeg',
-    jpeg: 'image/jpeg',
-    webp: 'image/webp',
-    gif: 'image/gif',
-    svg: 'image/svg+xml',
-  },
-  UNKNOWN_MEDIA_TYPE,
-)
+const inspectedMediaType = typeAmong('md mdx html htm json pdf png jpg jpeg webp gif svg')
 
 export async function resolveInspectionTarget(
   sources: TargetSources,

@@ -5,7 +5,7 @@ import { findAssetRow, markAssetRow } from '../../store/file-assets/asset-rows'
 import type { ContentDigest } from '../../store/file-assets/durable-files'
 import { parseJsonRecord, requireText } from '../../store/stored-values'
 import type { PublicationRequest } from '../ports'
-import { selectAll } from '../rows'
+import { OF_WORKSET, selectAll } from '../rows'
 import { insertAuthorizedArtifact, isSameIntent } from './authorize-publication'
 import { type Artifact, type Published, type Refusal, refusal } from './records'
 
@@ -73,7 +73,7 @@ export class SqliteArtifactRepository {
   /** Oldest first, each with the file that it is a copy of. */
   listPendingMaterializations(limit: number): (Artifact & { sourceFileAssetId: string })[] {
     // Going by workspaces lets the index find them.
-    const condition = `workspace_id IN (SELECT id FROM workspaces) AND status = 'pending'
+    const condition = `workspace_id IN (SELECT id FROM workspaces WHERE status <> 'deleted') AND status = 'pending'
       ORDER BY created_at, id LIMIT @limit`
     const sourceOf = ({ sourceDerivedFileId: id }: Artifact) =>
       this.database.read(connection =>
@@ -85,27 +85,57 @@ export class SqliteArtifactRepository {
     }))
   }
 
-  /** What was being delivered when the program stopped, and never reached the partner's folder. */
-  listUnplaced(): Artifact[] {
-    return this.select(`workspace_id IN (SELECT id FROM workspaces WHERE status <> 'deleted') AND status = 'available'
-      AND delivery_path IS NULL AND EXISTS (
-        SELECT 1 FROM execution_runs AS root
-        WHERE root.id = produced_by_root_execution_run_id AND root.status = 'interrupted'
-      )`)
-  }
-
   get(workspaceId: string, artifactId: string): Artifact | undefined {
     const ids = { workspaceId: requireText('workspaceId', workspaceId), id: requireText('artifactId', artifactId) }
     return this.select('workspace_id = @workspaceId AND id = @id', ids)[0]
   }
 
-  setDeliveryPath(workspaceId: string, artifactId: string, deliveryPath: string): void {
-    const { changes } = this.database.transaction(connection =>
-      connection
-        .prepare('UPDATE artifacts SET delivery_path = ? WHERE workspace_id = ? AND id = ?')
-        .run(requireText('deliveryPath', deliveryPath), workspaceId, artifactId),
+  /** The user has the delivered file here. */
+  setDeliveryPath({ workspaceId, id }: Artifact, deliveryPath: string): Artifact {
+    this.database.transaction(connection =>
+      connection.prepare('UPDATE artifacts SET delivery_path = ? WHERE id = ?').run(deliveryPath, id),
     )
-    if (changes === 0) throw new Error('Artifact not found for delivery path')
+    return this.require(workspaceId, id)
+  }
+
+  /** The program is about to write its copy here. */
+  noteWrittenCopy({ id }: Artifact, path: string): void {
+    this.database.transaction(connection =>
+      connection.prepare('UPDATE artifacts SET written_path = ? WHERE id = ?').run(path, id),
+    )
+  }
+
+  /** The user has changed the copy of this output that lay here. */
+  forgetWrittenCopies(artifact: Artifact, path: string): void {
+    this.database.transaction(connection =>
+      connection
+        .prepare(
+          `UPDATE artifacts SET written_path = NULL
+           WHERE ${OF_WORKSET} AND output_key = @outputKey AND written_path = @path`,
+        )
+        .run({ ...artifact, path }),
+    )
+  }
+
+  /** The copy lies here, so whatever else was delivered to this place is gone from it. */
+  setPlacedCopy(artifact: Artifact, path: string): Artifact {
+    return this.database.transaction(connection => {
+      const place = { ...artifact, path }
+      const isOfOutput = `${OF_WORKSET} AND output_key = @outputKey`
+      connection
+        .prepare(
+          `UPDATE artifacts SET delivery_path = NULL, written_path = NULL
+           WHERE delivery_path = @path AND NOT (${isOfOutput})`,
+        )
+        .run(place)
+      connection
+        .prepare(
+          `UPDATE artifacts SET written_path = NULL
+           WHERE ${isOfOutput} AND written_path = @path AND content_sha256 <> @contentSha256`,
+        )
+        .run(place)
+      return this.setDeliveryPath(artifact, path)
+    })
   }
 
   private move({ id, workspaceId, fileAssetId, status: from }: Artifact, to: DeliveryStatus, at: string): Artifact {

@@ -1,22 +1,27 @@
 import { errorText } from '../../../common/error-text'
 import { log } from '../../logging/product-log'
 import { makeReadOnly } from '../../store/file-assets/durable-files'
-import type { FileAssetService } from '../../store/file-assets/file-asset-service'
+import type { CopyResult, FileAssetService } from '../../store/file-assets/file-asset-service'
 import { explainFullDisk } from '../../store/full-disk'
 import { KeyedQueue } from '../keyed-queue'
 import type { PublicationPort, PublicationRequest } from '../ports'
 import type { SqliteArtifactRepository } from './artifact-repository'
 import { type Artifact, type Published, type Refusal, refusal } from './records'
+import type { UserFiles } from './user-files'
 
 const now = () => new Date().toISOString()
 
-/** Publishes in three steps: authorise, copy, complete. What a crash leaves between them, the next start finishes. */
+/**
+ * Publishes in steps: authorise, place the user's copy, keep a safe one, complete. An available delivery thus lies where
+ * people look for it. What a crash leaves between the steps, the next start finishes.
+ */
 export class SqliteWorkspaceContentPublicationAdapter implements PublicationPort {
   private readonly byArtifact = new KeyedQueue()
 
   constructor(
     private readonly artifacts: SqliteArtifactRepository,
     private readonly files: Pick<FileAssetService, 'materializePendingFromAsset'>,
+    private readonly userFiles: UserFiles,
   ) {}
 
   publish(request: PublicationRequest): Promise<Published | Refusal> {
@@ -25,15 +30,18 @@ export class SqliteWorkspaceContentPublicationAdapter implements PublicationPort
       .catch(error => refusal('PUBLICATION_FAILED', errorText(explainFullDisk(error))))
   }
 
-  /** The authorisation stands: head and policy are not looked at again. */
+  /**
+   * The authorisation stands: head and policy are not looked at again. Whoever publishes one of these meanwhile waits
+   * for it.
+   */
   async recoverPending(limit = 100): Promise<void> {
-    for (const artifact of this.artifacts.listPendingMaterializations(limit)) {
-      try {
-        await this.copyAndComplete(artifact, artifact.sourceFileAssetId)
-      } catch (error) {
-        log.warn(`[workspace-content] interrupted delivery ${artifact.id} could not be finished:`, error)
-        this.fail(artifact)
-      }
+    for (const { id, workspaceId, sourceFileAssetId } of this.artifacts.listPendingMaterializations(limit)) {
+      await this.byArtifact
+        .run(id, async () => {
+          const artifact = this.artifacts.get(workspaceId, id)
+          if (artifact?.status === 'pending') await this.copyAndComplete(artifact, sourceFileAssetId)
+        })
+        .catch(error => log.warn(`[workspace-content] interrupted delivery ${id} could not be finished:`, error))
     }
   }
 
@@ -45,17 +53,24 @@ export class SqliteWorkspaceContentPublicationAdapter implements PublicationPort
     return { ...authorized, artifact: await this.copyAndComplete(artifact, request.derivedFile.fileAssetId) }
   }
 
-  /** Once the copy is there, a failure leaves the artifact pending. */
+  /** Once the copies are there, a failure leaves the artifact pending. */
   private async copyAndComplete(artifact: Artifact, sourceAssetId: string): Promise<Artifact> {
-    const { id, workspaceId, fileAssetId: assetId, contentSha256: expectedSha256 } = artifact
-    const copy = await this.files
-      .materializePendingFromAsset({ assetId, sourceAssetId, expectedSha256 })
-      .catch(error => {
-        this.fail(artifact)
-        throw error
-      })
-    await makeReadOnly(copy.absolutePath)
+    const { id, workspaceId } = artifact
+    const copy = await this.makeCopies(artifact, sourceAssetId).catch(error => {
+      this.fail(artifact)
+      throw error
+    })
     return this.artifacts.completePublication(workspaceId, id, copy, now())
+  }
+
+  private async makeCopies(artifact: Artifact, sourceAssetId: string): Promise<CopyResult> {
+    const { fileAssetId: assetId, contentSha256: expectedSha256, deliveryPath, effectivePolicyManifest } = artifact
+    // What a user publishes by hand stays in the delivery area.
+    const isForUser = effectivePolicyManifest.automaticPresentation === true
+    if (isForUser && !deliveryPath) await this.userFiles.place(artifact, sourceAssetId)
+    const copy = await this.files.materializePendingFromAsset({ assetId, sourceAssetId, expectedSha256 })
+    await makeReadOnly(copy.absolutePath)
+    return copy
   }
 
   private fail({ id, workspaceId }: Artifact): void {

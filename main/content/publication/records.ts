@@ -23,8 +23,10 @@ export interface Artifact extends InspectionSubject, ProducedBy {
   validationObservationId: string
   /** The managed copy that was delivered. */
   fileAssetId: string
-  /** Where the user finds the file. */
+  /** Where the user has the file. */
   deliveryPath?: string
+  /** The copy that the program itself wrote for the user, with the hash of the content. */
+  writtenPath?: string
   contentSha256: string
   publishedByPrincipalId: string
   worksetOutputSpecVersion: number

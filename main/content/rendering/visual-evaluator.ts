@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os'
 import { isRunnableLlmConnection, type LlmConnection } from '../../../common/config/llm-connection'
+import { explainFailure } from '../../../common/sessions/typed-error'
 import { query } from '../../../platform/agent-sdk'
 import type { RequestBlock } from '../../../platform/agent-sdk/messages-api'
 import type { QueryOptions, SdkResultMessage, SdkUserMessage } from '../../../platform/agent-sdk/types'
@@ -133,8 +134,6 @@ async function ask(prompt: AsyncIterable<SdkUserMessage>, options: QueryOptions,
     clearTimeout(timer)
   }
   if (!result) throw new Error('视觉模型没有返回最终结果')
-  if (result.subtype !== 'success' || result.is_error) {
-    throw new Error(result.errors?.join('; ') || result.result || '视觉模型执行失败')
-  }
+  if (result.failure) throw new Error(explainFailure(result.failure).message)
   return { answer: result.structured_output ?? parseStrictJson(result.result || text), usage: result.usage }
 }

@@ -41,12 +41,13 @@ export async function adoptFinalFiles(
   for (const file of finalFiles) {
     const { path, sourcePath } = file
     const target = findPresentedTarget(services, actor, path)
+    if (file.refusal && !target) throw new Error(file.refusal)
     const adopted: AdoptedFile = { ...file, output: target }
     results.push(adopted)
     if (!sourcePath) continue
     const hashed = { path, sourcePath, digest: await streamDigestOfFile(sourcePath), adopted }
     if (!target) unmanaged.push(hashed)
-    else if (await matchesHead(services, target, hashed)) continue
+    else if (await matchesHead(services, target, hashed)) await restoreHead(services, target, hashed)
     else if (file.isRelative && (await isOlderThanHead(services, target, hashed))) adopted.delivery = 'default'
     else changed.push([hashed, target])
   }
@@ -63,7 +64,7 @@ export async function adoptFinalFiles(
     )
     for (const [index, { adopted }] of files.entries()) adopted.output = outputs[index]
   }
-  if (unmanaged.length > 0) await adopt(unmanaged, { forceNewWorkset: true })
+  for (const files of apartByLetterCase(unmanaged)) await adopt(files, { forceNewWorkset: true })
   for (const [file, target] of changed) await adopt([file], { explicitWorksetId: target.worksetId }, target.revisionId)
   return results
 }
@@ -96,6 +97,24 @@ async function matchesHead(services: ContentServices, target: PresentedTarget, {
     if (/exceeds \d+ bytes/.test(errorText(error))) return false
     throw error
   }
+}
+
+/** What is delivered comes from the managed copy. One that was lost or damaged gets its bytes back from this file. */
+async function restoreHead(services: ContentServices, target: PresentedTarget, { path, sourcePath }: HashedFile) {
+  const asset = headAsset(services, target, path)
+  if (asset) await services.files.restore(asset.fileAssetId, sourcePath)
+}
+
+/** "Report.md" and "report.md" are one file on most disks, so no workset holds both. */
+function apartByLetterCase(files: HashedFile[]): HashedFile[][] {
+  const groups: HashedFile[][] = []
+  for (const file of files) {
+    const isSame = (other: HashedFile) => other.path.toLowerCase() === file.path.toLowerCase()
+    const group = groups.find(others => !others.some(isSame))
+    if (group) group.push(file)
+    else groups.push([file])
+  }
+  return groups
 }
 
 /**

@@ -1,9 +1,10 @@
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { WorkspaceContentModule } from '../content-module'
-import type { KeyedQueue } from '../keyed-queue'
 import type { CommitPort, RevisionStore } from '../ports'
 import type { SqliteArtifactRepository } from '../publication/artifact-repository'
+import type { SqliteWorkspaceContentPublicationAdapter } from '../publication/publication-adapter'
+import type { UserFiles } from '../publication/user-files'
 import type { RunningWork } from '../running-work'
 import type { FileSystemStagedExecutionStore } from '../staging/staged-execution-store'
 import type { ContentRunOwner, ContentRuns } from './content-runs'
@@ -16,16 +17,14 @@ export interface ContentServiceOptions {
   revisions: RevisionStore
   staging: FileSystemStagedExecutionStore
   artifacts: SqliteArtifactRepository
+  publication: Pick<SqliteWorkspaceContentPublicationAdapter, 'recoverPending'>
+  userFiles: UserFiles
   work: RunningWork
-  /** Holds the folders of workspaces that have none of their own. */
-  deliveryRoot?: string
 }
 
 /** What the operations of the session service work with. */
 export interface ContentServices extends ContentServiceOptions {
   runs: ContentRuns
-  /** By folder: a name that was found free stays so until its copy is there. */
-  placements: KeyedQueue
 }
 
 /** Who asks, from which session. */

@@ -1,5 +1,5 @@
-import { KeyedQueue } from '../keyed-queue'
-import { readContentFile, resolveContentFile, resolveSourceProjection } from './content-files'
+import { log } from '../../logging/product-log'
+import { findContentFile, readContentFile, resolveContentFile, resolveSourceProjection } from './content-files'
 import { ContentRuns } from './content-runs'
 import type { ContentServiceOptions, ContentServices } from './content-services'
 import { applyControlledChange } from './controlled-change'
@@ -10,7 +10,6 @@ import { presentFiles } from './present-files'
 import { getPublicationReadiness } from './readiness'
 import { diffRevisions, readSource } from './revision-reads'
 import { grantReview, publish, registerUpload, requestInspection } from './user-commands'
-import { placeInterruptedDeliveries, resolveUserVisibleWorkspaceDirectory } from './user-folder'
 import { listWorksets, openWorkset, resolveSessionWorkspace, resolveWorkspaceLocator } from './worksets'
 
 /** The one way in which pages, agents and apps reach a workspace's content. */
@@ -18,12 +17,13 @@ export class WorkspaceContentSessionService {
   private readonly services: ContentServices
 
   constructor(options: ContentServiceOptions) {
-    this.services = { ...options, runs: new ContentRuns(options.database), placements: new KeyedQueue() }
+    this.services = { ...options, runs: new ContentRuns(options.database) }
   }
 
   readonly resolveSessionWorkspace = this.offer(resolveSessionWorkspace)
   readonly resolveWorkspaceLocator = this.offer(resolveWorkspaceLocator)
-  readonly resolveUserVisibleWorkspaceDirectory = this.offer(resolveUserVisibleWorkspaceDirectory)
+  readonly resolveUserVisibleWorkspaceDirectory = (workspaceId: string) =>
+    this.services.userFiles.resolveUserVisibleWorkspaceDirectory(workspaceId)
 
   readonly beginPersistentContentTurn: ContentRuns['beginPersistentContentTurn'] = turn =>
     this.services.runs.beginPersistentContentTurn(turn)
@@ -36,7 +36,11 @@ export class WorkspaceContentSessionService {
   readonly applyControlledChange = this.offer(applyControlledChange)
   readonly presentFiles = this.offer(presentFiles)
 
-  readonly placeInterruptedDeliveries = this.offer(placeInterruptedDeliveries)
+  /** Those that the end of the last process cut off. They may be large, so the window comes first. */
+  readonly finishInterruptedDeliveries = () =>
+    this.services.publication
+      .recoverPending()
+      .catch(error => log.warn('[workspace-content] interrupted deliveries wait for the next start:', error))
 
   readonly listWorksets = this.offer(listWorksets)
   readonly openWorkset = this.offer(openWorkset)
@@ -51,6 +55,7 @@ export class WorkspaceContentSessionService {
 
   readonly listDeliveries = this.offer(listDeliveries)
   readonly readContentFile = this.offer(readContentFile)
+  readonly findContentFile = this.offer(findContentFile)
   readonly resolveContentFile = this.offer(resolveContentFile)
   readonly resolveSourceProjection = this.offer(resolveSourceProjection)
 

@@ -1,5 +1,19 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import fs, {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sha256 } from '../../../platform/sha256'
 import { SqliteExecutionRunRepository } from '../../digital-humans/runs/execution-run-repository'
 import { type ContentOfTest, openContent } from '../testing'
 
@@ -9,10 +23,17 @@ beforeEach(async () => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
+  syncBuiltinESMExports()
   content.remove()
 })
 
 const textAt = (path: string) => readFileSync(content.at(path), 'utf8')
+const filesBelow = (path: string) =>
+  statSync(path).isFile()
+    ? [path]
+    : readdirSync(path, { recursive: true })
+        .map(name => join(path, String(name)))
+        .filter(file => statSync(file).isFile())
 const deliveries = () => content.service.listDeliveries({ workspaceId: 'w1' })
 const count = (table: string) => content.column(`SELECT count(*) FROM ${table}`)[0]
 const openRuns = () => content.column("SELECT id FROM execution_runs WHERE status IN ('queued', 'running')")
@@ -52,14 +73,180 @@ it('delivers once, however often and at whatever moment a file is presented', as
   expect([count('artifacts'), count('workset_revisions'), readdirSync(content.at('w1'))]).toEqual([1, 1, ['notes']])
 })
 
-it('replaces its own earlier copy, and never a file that the user has written or changed', async () => {
-  const version = async (text: string) => (await content.present(content.write('data/a.md', text)))[0]?.deliveryPath
-  await version('one')
-  expect(await version('two')).toBe(content.at('w1/a.md'))
-  content.write('w1/a.md', 'own')
-  expect(await version('new')).toBe(content.at('w1/a (2).md'))
-  expect(await version('end')).toBe(content.at('w1/a (2).md'))
-  expect([textAt('w1/a.md'), textAt('w1/a (2).md'), deliveries().length]).toEqual(['own', 'end', 1])
+type Deliver = (name: string, text: string) => Promise<unknown>
+
+const fromChat: Deliver = (name, text) =>
+  content.service.presentFiles({ ...content.actor, ...content, paths: [content.write(`data/${name}`, text)] })
+const fromRun =
+  (origin: 'app' | 'workflow'): Deliver =>
+  async (name, text) => {
+    const files = [{ displayName: name, sourcePath: content.write('run/1', text) }]
+    await content.service.applyDeclaredFiles({ ...content.actor, operationId: name + text, origin, files })
+    await content.present(name)
+  }
+async function atNextStart(name: string, text: string) {
+  const { projectToPath } = content.files
+  await new Promise<void>(stopped => {
+    content.files.projectToPath = () => new Promise(() => stopped())
+    void fromChat(name, text)
+  })
+  content.files.projectToPath = projectToPath
+  Object.assign(content, await content.start())
+}
+
+/** What lies where "x" is to be delivered, and what must lie there and beside it afterwards. */
+const PLACES: [what: string, prepare: (name: string, earlier: Deliver) => unknown, there: string, beside?: string][] = [
+  ['nothing', () => {}, 'new'],
+  ['an earlier copy', (name, earlier) => earlier(name, 'old'), 'new'],
+  [
+    'an edited copy',
+    async (name, earlier) => {
+      await earlier(name, 'old')
+      content.write(`w1/${name}`, 'mine')
+    },
+    'mine',
+    'new',
+  ],
+  [
+    'an old version that the user has put back',
+    async (name, earlier) => {
+      await earlier(name, 'old')
+      content.write(`w1/${name}`, 'mine')
+      await earlier(name, 'middle')
+      content.write(`w1/${name}`, 'old')
+    },
+    'old',
+    'new',
+  ],
+  [
+    'an earlier copy that Windows keeps, since it is open',
+    async (name, earlier) => {
+      await earlier(name, 'old')
+      const { renameSync: rename } = fs
+      vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+        if (to === content.at('w1', name)) throw Object.assign(new Error('in use'), { code: 'EPERM' })
+        rename(from, to)
+      })
+      syncBuiltinESMExports()
+    },
+    'old',
+    'new',
+  ],
+  ['a file of the user’s', name => content.write(`w1/${name}`, 'mine'), 'mine', 'new'],
+  ['a folder', name => content.write(`w1/${name}/file`), 'a folder', 'new'],
+  ['a link', name => symlinkSync(content.write('elsewhere', 'linked'), content.at('w1', name)), 'linked', 'new'],
+  [
+    'a file that appears during the copying',
+    name => {
+      const { files } = content
+      const { projectToPath } = files
+      files.projectToPath = request => {
+        files.projectToPath = projectToPath
+        content.write(`w1/${name}`, 'mine')
+        return projectToPath.call(files, request)
+      }
+    },
+    'mine',
+    'new',
+  ],
+]
+
+it.each<[who: string, earlier: Deliver, deliver: Deliver]>([
+  ['a chat', fromChat, fromChat],
+  ['an app’s run', fromRun('app'), fromRun('app')],
+  ['a workflow', fromRun('workflow'), fromRun('workflow')],
+  ['the next start', fromChat, atNextStart],
+])('replaces nothing but an untouched copy of its own when %s delivers', async (_, earlier, deliver) => {
+  const read = (name: string) => {
+    const entry = statSync(content.at('w1', name), { throwIfNoEntry: false })
+    return entry?.isDirectory() ? 'a folder' : entry && textAt(`w1/${name}`)
+  }
+  const found = []
+  for (const [what, prepare] of PLACES) {
+    await prepare(what, earlier)
+    await deliver(what, 'new')
+    found.push([what, read(what), read(`${what} (2)`)])
+  }
+  expect(found).toEqual(PLACES.map(([what, , there, beside]) => [what, there, beside]))
+  expect(readdirSync(content.at('w1')).filter(name => name.startsWith('.'))).toEqual([])
+})
+
+it('leaves the user’s own file alone that was delivered where it lies', async () => {
+  await content.present(content.write('w1/客户名单.csv', 'all'))
+  const [file] = await content.present(content.write('data/客户名单.csv', 'Beijing'))
+  expect([file?.deliveryPath, textAt('w1/客户名单.csv')]).toEqual([content.at('w1/客户名单 (2).csv'), 'all'])
+})
+
+const open = async (artifactId = '') =>
+  readFileSync(content.service.findContentFile('w1', { kind: 'delivery', artifactId }).absolutePath, 'utf8')
+
+it('opens, reads and describes what the user has made of a delivery, and the safe copy once that is gone', async () => {
+  const [file] = await content.present(content.write('data/a.md', 'draft'))
+  const artifactId = file?.artifactId ?? ''
+  const reference = { kind: 'delivery', artifactId } as const
+  const read = () => content.service.readContentFile({ workspaceId: 'w1', reference, mode: 'text' })
+  content.write('w1/a.md', 'my final')
+  expect([await open(artifactId), await read()]).toEqual(['my final', { mode: 'text', text: 'my final' }])
+  expect(await content.service.resolveContentFile('w1', reference)).toMatchObject({
+    absolutePath: content.at('w1/a.md'),
+    size: 8,
+    revision: sha256('my final'),
+  })
+
+  // Neither another conversation's file of that name, nor what a command has linked to, is this delivery.
+  rmSync(content.at('w1/a.md'))
+  await content.service.presentFiles({
+    ...content.actor,
+    sessionId: 's3',
+    paths: [content.write('data/a.md', 'other')],
+    sourceScopes: content.sourceScopes,
+  })
+  expect([textAt('w1/a.md'), await open(artifactId)]).toEqual(['other', 'draft'])
+  const [linked] = await content.present(content.write('w1/notes/b.md', 'notes'))
+  renameSync(content.at('w1/notes'), content.at('elsewhere'))
+  symlinkSync(content.at('elsewhere'), content.at('w1/notes'))
+  content.write('elsewhere/b.md', 'closed')
+  expect(await open(linked?.artifactId)).toBe('notes')
+})
+
+it('delivers files whatever they are called', async () => {
+  const names = ['con.txt', 'aux.py', '说明.', 'blank ', 'B:计划.md', 're\u0301sume\u0301.md', 'Report.md', 'report.md']
+  for (const name of names) content.write(`w1/${name}`, name)
+  const presented = [...(await content.present(...names)), ...(await content.present('résumé.md'))]
+  expect(presented.map(({ deliveryPath }) => deliveryPath)).toEqual(
+    [...names, 're\u0301sume\u0301.md'].map(name => content.at('w1', name)),
+  )
+  for (const name of names) content.write(`data/${name}`, 'new')
+  const copies = await content.present(...names.map(name => content.at('data', name)))
+  expect(copies.map(({ deliveryPath = '' }) => textAt(`w1/${basename(deliveryPath)}`))).toEqual(names.map(() => 'new'))
+  expect(names.map(name => textAt(`w1/${name}`))).toEqual(names)
+})
+
+it('shows a program as one, though its name turns the direction of writing', async () => {
+  const [file] = await content.present(content.write('data/a\u202egnp.exe'))
+  expect([file?.displayName, basename(file?.deliveryPath ?? '')]).toEqual(['agnp.exe', 'agnp.exe'])
+})
+
+it('delivers a script that can still be run', async () => {
+  chmodSync(content.write('data/run.sh'), 0o755)
+  const [file] = await content.present(content.at('data/run.sh'))
+  expect(statSync(file?.deliveryPath ?? '').mode & 0o111).toBe(0o111)
+})
+
+it('heals managed copies whose bytes have changed when the intact file is presented again', async () => {
+  const path = content.write('data/a.md', 'text')
+  const [{ artifactId } = expect.fail()] = await content.present(path)
+  for (const file of ['w1/a.md', 'home/Korvane/published', 'content']) {
+    for (const damaged of filesBelow(content.at(file))) {
+      chmodSync(damaged, 0o644)
+      writeFileSync(damaged, 'tex!')
+    }
+  }
+  const [again] = await content.present(path)
+  expect(again?.artifactId).not.toBe(artifactId)
+  expect([await open(again?.artifactId), textAt('w1/a (2).md')]).toEqual(['text', 'text'])
+  rmSync(content.at('w1/a (2).md'))
+  expect(await open(again?.artifactId)).toBe('text')
 })
 
 it('delivers all files of an app’s run, also under the attempt of a task', async () => {
@@ -179,7 +366,7 @@ it.each([
   expect([deliveries().map(({ status }) => status), openRuns()]).toEqual([['available'], []])
   expect(textAt('w1/a.md')).toBe('text')
   const reference = { kind: 'delivery', artifactId: deliveries()[0]?.artifactId ?? '' } as const
-  expect(readFileSync(service.resolveContentFile('w1', reference).absolutePath, 'utf8')).toBe('text')
+  expect(readFileSync(service.findContentFile('w1', reference).absolutePath, 'utf8')).toBe('text')
   await service.presentFiles({ ...content.actor, ...content, paths: [content.at('data/a.md')] })
   expect([readdirSync(content.at('w1')), count('artifacts')]).toEqual([['a.md'], 1])
 })
@@ -220,11 +407,12 @@ it.each([
 it('lists a delivery as missing once its safe copy is gone, and delivers it anew', async () => {
   const [file] = await content.present(content.write('w1/a.md'))
   rmSync(content.at('home/Korvane/published'), { recursive: true })
+  rmSync(content.at('w1/a.md'))
   const reference = { kind: 'delivery', artifactId: file?.artifactId ?? '' } as const
   await expect(content.service.readContentFile({ workspaceId: 'w1', reference, mode: 'text' })).rejects.toThrow(
     'missing',
   )
   expect(deliveries()).toMatchObject([{ status: 'missing' }])
-  await content.present('a.md')
+  await content.present(content.write('w1/a.md'))
   expect(deliveries()).toMatchObject([{ status: 'available' }])
 })

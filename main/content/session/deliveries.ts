@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import type { DeliveryStatus, DeliverySummary } from '../../../common/content/delivery'
 import { previewKind } from '../../../common/content/preview-kind'
 import type { RevisionOutput } from '../../../common/content/worksets'
@@ -83,10 +82,8 @@ function toSummary(row: DeliveryRow): DeliverySummary {
   return summary
 }
 
-/** The artifact as it really is: "missing" once somebody has removed its managed file. */
-export function noticeLostFile({ files, artifacts }: ContentServices, artifact: Artifact): Artifact {
-  if (artifact.status !== 'available') return artifact
-  const { status, absolutePath } = files.get(artifact.fileAssetId)
-  const isThere = status === 'available' && existsSync(absolutePath)
-  return isThere ? artifact : artifacts.markMissing(artifact, new Date().toISOString())
+/** The artifact as it really is: "missing" once its managed file is gone or damaged. */
+export async function noticeLostFile({ files, artifacts }: ContentServices, artifact: Artifact): Promise<Artifact> {
+  if (artifact.status !== 'available' || (await files.isIntact(artifact.fileAssetId))) return artifact
+  return artifacts.markMissing(artifact, new Date().toISOString())
 }

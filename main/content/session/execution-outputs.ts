@@ -1,16 +1,16 @@
-import { constants } from 'node:fs'
-import { copyFile, lstat, mkdir } from 'node:fs/promises'
+import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { AppliedOutput } from '../../../common/content/views'
 import { derivedId } from '../../store/derived-id'
+import { copyJudgedFile } from '../../store/path-containment'
 import type { ExecutionOrigin } from '../commands/trusted-context'
-import { MAX_STAGED_FILES } from '../staging/declarations'
+import { severalAtOnce } from '../several-at-once'
 import { scanRegularFiles } from '../staging/folder-scan'
 import type { Actor, ContentServices, TurnActor } from './content-services'
 import { requireApplied, trustedContext } from './contexts'
 import { numberedName, safeFileName } from './file-names'
 import { findAttempt, type OutputOperation, recordAttempt } from './output-runs'
-import { buildStagedDeclarations, chooseTarget, type TargetChoice } from './output-target'
+import { buildStagedDeclarations, chooseTarget, managedName, type TargetChoice } from './output-target'
 
 export interface ExecutionOutputs extends TurnActor, TargetChoice {
   /** The same id under the same root run gets the first success again. */
@@ -29,8 +29,12 @@ export interface DeclaredFiles extends TurnActor {
 /** A file on disk, and its path in the revision. */
 export interface OutputFile {
   path: string
+  /** Its real path. Commands may exchange it for a link at any moment. */
   sourcePath: string
 }
+
+/** A commit holds up the whole program, the longer the more files it brings. */
+const FILES_A_REVISION = 128
 
 const SCAN_REFUSALS = {
   link: 'Execution output is a symbolic link',
@@ -43,7 +47,8 @@ export function applyExecutionOutputs(services: ContentServices, input: Executio
     applyOutputFiles(services, { ...input, root, origin, mayRename: true }, async () => {
       const paths = await scanRegularFiles(folder, SCAN_REFUSALS)
       if (paths.length === 0) throw new Error('Persistent execution produced no output file')
-      return paths.map(path => ({ path: path.normalize('NFC'), sourcePath: join(folder, path) }))
+      const realFolder = await realpath(folder)
+      return paths.map(path => ({ path: path.normalize('NFC'), sourcePath: join(realFolder, path) }))
     }),
   )
 }
@@ -56,14 +61,17 @@ export async function applyDeclaredFiles(services: ContentServices, input: Decla
   return services.runs.inTurn(input, async root => {
     const outputs: AppliedOutput[] = []
     for (let number = 0; outputs.length < files.length; number++) {
-      const batch = files.slice(outputs.length, outputs.length + MAX_STAGED_FILES)
+      const batch = files.slice(outputs.length, outputs.length + FILES_A_REVISION)
       const operation = { ...input, root, operationId: `${input.operationId}:${number}`, mayRename: true }
       const applied = await applyOutputFiles(services, operation, async () => {
-        for (const { sourcePath, displayName } of batch) {
-          if ((await lstat(sourcePath)).isFile()) continue
-          throw new Error(`Declared execution output is not a regular file: ${displayName}`)
+        const sources: OutputFile[] = []
+        for (const { path, sourcePath, displayName } of batch) {
+          if (!(await lstat(sourcePath)).isFile()) {
+            throw new Error(`Declared execution output is not a regular file: ${displayName}`)
+          }
+          sources.push({ path, sourcePath: await realpath(sourcePath) })
         }
-        return batch
+        return sources
       })
       outputs.push(...applied)
     }
@@ -103,10 +111,11 @@ export async function applyOutputFiles(
     const declarations = buildStagedDeclarations(services, { ...operation, target }, paths)
     const { outputsPath } = await staging.create({ ...staged, declarations })
     try {
-      for (const { path, sourcePath } of files) {
-        await mkdir(dirname(join(outputsPath, path)), { recursive: true })
-        await copyFile(sourcePath, join(outputsPath, path), constants.COPYFILE_FICLONE)
-      }
+      await severalAtOnce(files, async ({ path, sourcePath }, position) => {
+        const outputPath = join(outputsPath, managedName(path, position))
+        await mkdir(dirname(outputPath), { recursive: true })
+        await copyJudgedFile(sourcePath, outputPath)
+      })
       await staging.seal(staged)
       const { workset, revision, changes, declaredOutputs } = requireApplied(
         await module.apply(trustedContext(operation, operation.origin, run), {

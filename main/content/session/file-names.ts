@@ -15,8 +15,11 @@ export function safeFileName(value: string): string {
   return canBeManaged(name) && !/^\.git(attributes|modules)?$/i.test(name) ? name : `_${name}`
 }
 
+/** Marks that turn the direction of writing, and by which "gnp.exe" reads as "exe.png". */
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g
+
 export function safeOutputFileName(path: string): string {
-  const name = basename(path.trim()).normalize('NFC')
+  const name = basename(path.trim()).normalize('NFC').replace(TURNS, '')
   if (!isUsable(name)) throw new Error('Workspace output file name is invalid')
   return name
 }

@@ -1,8 +1,6 @@
 import { lstat, realpath, stat } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { canBeManaged } from '../../store/file-assets/managed-paths'
+import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { FinalFileSourceScope } from '../../tools/workspace-server/workspace-tool-callbacks'
-import { safeOutputFileName } from './file-names'
 
 /** A file that the agent names as a result. */
 export interface FinalFile {
@@ -13,20 +11,23 @@ export interface FinalFile {
   delivery: FinalFileSourceScope['delivery']
   /** Named by a relative path, which may mean the user's folder or the output of a run. */
   isRelative: boolean
+  /** What lies under that name in the user's folder and can't be delivered. It refuses a file that no run has made. */
+  refusal?: string
 }
 
 /** Checks all paths before anything is stored. Relative ones mean the user's folder, absolute ones need a scope. */
 export async function resolveFinalFiles(
   givenPaths: readonly string[],
   scopes: readonly FinalFileSourceScope[],
-  userFolder: string | undefined,
+  userFolder: string,
 ): Promise<FinalFile[]> {
-  const paths = new Set(givenPaths.map(path => path.trim()).filter(Boolean))
+  const paths = new Set(givenPaths.filter(path => path.trim()))
   if (paths.size === 0) throw new Error('At least one final file is required')
   if (paths.size > 32) throw new Error('At most 32 final files can be presented at once')
   const files = new Map<string, FinalFile>()
   for (const path of paths) {
-    const file = await (isAbsoluteFinalFilePath(path) ? fromScope(path, scopes) : fromUserFolder(path, userFolder))
+    const isAbsolutePath = isAbsoluteFinalFilePath(path.trim())
+    const file = await (isAbsolutePath ? fromScope(path, scopes) : fromUserFolder(path, userFolder))
     const earlier = files.get(file.path)
     if (!earlier) files.set(file.path, file)
     else if (earlier.sourcePath !== file.sourcePath) {
@@ -47,26 +48,40 @@ export function isPathInside(root: string, target: string): boolean {
 export const unlessMissing = <T>(lookup: Promise<T>): Promise<T | undefined> =>
   lookup.catch((error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? undefined : Promise.reject(error)))
 
-function normalizePresentedPath(value: string): string {
-  // Agents like to write "./report.md".
+/**
+ * The first of the paths that exists. A name is looked up as it was given, since some end with a blank; but models also
+ * add blanks, and write accents in one piece that a Mac has stored in two.
+ */
+async function findEntry(value: string, placeOf: (path: string) => string, plain = value.trim()) {
+  for (const path of new Set([value, value.trim(), plain.normalize('NFC'), plain.normalize('NFD')])) {
+    const entry = await unlessMissing(lstat(placeOf(path)))
+    if (entry) return { path, place: placeOf(path), entry }
+  }
+  return undefined
+}
+
+/** A file's path in the workset. */
+function logicalPath(value: string): string {
   const path = value
-    .trim()
     .normalize('NFC')
     .replaceAll('\\', '/')
+    .replace(/[\x00-\x1f\x7f]/g, '_')
+    // Agents like to write "./report.md".
     .replace(/^(\.\/+)+/, '')
-  if (/^[A-Za-z]:/.test(path) || path.split('/').some(segment => segment === '' || segment.startsWith('.'))) {
-    throw new Error(`Final file path must be Workspace-relative: ${value}. Hidden files can't be delivered.`)
-  }
+  if (path.split('/').some(segment => segment.trim() === '' || segment.startsWith('.'))) throw notRelative(value)
   return path
 }
+
+const notRelative = (value: string) =>
+  new Error(`Final file path must be Workspace-relative: ${value}. Hidden files can't be delivered.`)
 
 async function fromScope(value: string, scopes: readonly FinalFileSourceScope[]): Promise<FinalFile> {
   if (scopes.length === 0) throw new Error('Absolute final file paths require an authorized source location')
   if (scopes.length > 64) throw new Error('Too many final file source locations')
-  const entry = await unlessMissing(lstat(resolve(value)))
-  if (!entry) throw new Error(`Final file does not exist: ${value}`)
-  if (!entry.isFile()) throw new Error(`Final path is not a regular file: ${value}`)
-  const sourcePath = await realpath(resolve(value))
+  const found = await findEntry(value, path => resolve(path))
+  if (!found) throw new Error(`Final file does not exist: ${value}`)
+  if (!found.entry.isFile()) throw new Error(`Final path is not a regular file: ${value}`)
+  const sourcePath = await realpath(found.place)
 
   let best: { root: string; delivery: FinalFile['delivery'] } | undefined
   for (const { rootPath, delivery } of scopes) {
@@ -86,26 +101,30 @@ async function fromScope(value: string, scopes: readonly FinalFileSourceScope[])
  */
 function placeBelow(root: string, sourcePath: string): string {
   const names = relative(root, sourcePath).split(sep)
-  const place = names.join('/')
-  const isPlain = canBeManaged(place) && !names.some(name => name.startsWith('.'))
-  return normalizePresentedPath(isPlain ? place : safeOutputFileName(sourcePath))
+  // Nobody but the agent knows its hidden folders.
+  const isHidden = names.slice(0, -1).some(name => name.startsWith('.'))
+  return logicalPath(isHidden ? basename(sourcePath) : names.join('/'))
 }
 
-async function fromUserFolder(value: string, folder: string | undefined): Promise<FinalFile> {
-  const path = normalizePresentedPath(value)
-  const sourcePath = folder && (await findInFolder(folder, path))
-  return { path, sourcePath, delivery: sourcePath ? 'in-place' : 'default', isRelative: true }
+async function fromUserFolder(value: string, folder: string): Promise<FinalFile> {
+  const path = logicalPath(value.trim())
+  const found = await findInFolder(folder, value, path)
+  if (found?.refusal) return { path, delivery: 'default', isRelative: true, refusal: found.refusal }
+  if (found) return { ...found, path: logicalPath(found.path), delivery: 'in-place', isRelative: true }
+  if (/^[A-Za-z]:/.test(path)) throw notRelative(value)
+  return { path, delivery: 'default', isRelative: true }
 }
 
-async function findInFolder(folder: string, path: string): Promise<string | undefined> {
+async function findInFolder(folder: string, value: string, plain: string) {
   const failAs = (message: string) => (cause: unknown) => Promise.reject(new Error(message, { cause }))
   const root = await unlessMissing(realpath(folder)).catch(failAs(`Workspace directory is unavailable: ${folder}`))
   if (!root) return undefined
-  const place = join(root, path)
-  const entry = await unlessMissing(lstat(place)).catch(failAs(`Final Workspace file does not exist: ${path}`))
-  if (!entry) return undefined
-  if (!entry.isFile()) throw new Error(`Final Workspace path is not a regular file: ${path}`)
-  const sourcePath = await realpath(place)
-  if (!isPathInside(root, sourcePath)) throw new Error(`Final Workspace file escapes the Workspace: ${path}`)
-  return sourcePath
+  const found = await findEntry(value, path => join(root, path), plain).catch(
+    failAs(`Final Workspace file does not exist: ${plain}`),
+  )
+  if (!found) return undefined
+  if (!found.entry.isFile()) return { path: plain, refusal: `Final Workspace path is not a regular file: ${plain}` }
+  const sourcePath = await realpath(found.place)
+  if (!isPathInside(root, sourcePath)) throw new Error(`Final Workspace file escapes the Workspace: ${plain}`)
+  return { path: found.path, sourcePath }
 }

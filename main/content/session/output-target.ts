@@ -1,3 +1,4 @@
+import { canBeManaged } from '../../store/file-assets/managed-paths'
 import type { ApplyTarget } from '../commands/apply-command'
 import { declaredOutputForPath, outputKeyForPath } from '../policy/declared-output'
 import { OF_WORKSET } from '../rows'
@@ -6,6 +7,7 @@ import { SEALED_COPIES_FOLDER } from '../staging/staged-execution-store'
 import type { RevisionAssetRef } from '../worksets/records'
 import type { ContentRunOwner } from './content-runs'
 import type { ContentServices } from './content-services'
+import { safeFileName } from './file-names'
 import { select } from './worksets'
 
 export interface TargetChoice {
@@ -44,9 +46,10 @@ export function buildStagedDeclarations(
     target.kind === 'existing'
       ? services.commit.getRevisionAssets(workspaceId, target.worksetId, target.expectedHead)
       : new Map<string, RevisionAssetRef>()
-  const writes = paths.map((path): StagedOutputDeclaration => {
+  const writes = paths.map((path, position): StagedOutputDeclaration => {
     const expectedBlobSha256 = head.get(path)?.sha256
-    const write = { targetPath: path, outputPath: path, logicalOutput: declaredOutputForPath(path) }
+    const outputPath = managedName(path, position)
+    const write = { targetPath: path, outputPath, logicalOutput: declaredOutputForPath(path) }
     return expectedBlobSha256 ? { kind: 'replace', ...write, expectedBlobSha256 } : { kind: 'create', ...write }
   })
 
@@ -56,6 +59,10 @@ export function buildStagedDeclarations(
   if (!isRename || target.kind === 'new' || awaitsDelivery(services, workspaceId, target.worksetId, only)) return writes
   return [{ kind: 'delete', targetPath: only.logicalPath, expectedBlobSha256: only.sha256 }, ...writes]
 }
+
+/** People's files may have names, such as "con.txt" or "Ltd.", that not every disk takes. Managed copies have not. */
+export const managedName = (path: string, position: number): string =>
+  canBeManaged(path) ? path : `${position}/${safeFileName(path)}`
 
 export const isProducedByRun = ({ files }: ContentServices, { fileAssetId }: RevisionAssetRef): boolean =>
   files.get(fileAssetId).relativePath.startsWith(`${SEALED_COPIES_FOLDER}/`)

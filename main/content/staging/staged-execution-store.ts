@@ -1,10 +1,11 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
+import { typeAmong } from '../../../common/file-kinds'
 import { streamDigestOfFile } from '../../store/file-assets/durable-files'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import { mediaTypeBy } from '../policy/media-types'
 import type { StagedExecutionResolution, StagedHandle, StagingPort } from '../ports'
-import { type AssetChange, type RevisionAssetRef, UNKNOWN_MEDIA_TYPE } from '../worksets/records'
+import { severalAtOnce } from '../several-at-once'
+import type { AssetChange, RevisionAssetRef } from '../worksets/records'
 import { type StagedOutputDeclaration, type StagedWrite, validateDeclarations, validateIdentity } from './declarations'
 import { scanRegularFiles } from './folder-scan'
 
@@ -16,21 +17,7 @@ const SCAN_REFUSALS = {
   special: 'staged output cannot be a special file',
 }
 
-const stagedMediaType = mediaTypeBy(
-  {
-    xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
-    xls: 'application/vnd.ms-excel',
-    docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-    pdf: 'application/pdf',
-    png: 'image/png',
-    jpg: 'image/jpeg',
-    jpeg: 'image/jpeg',
-    json: 'application/json',
-    md: 'text/markdown',
-    txt: 'text/plain',
-  },
-  UNKNOWN_MEDIA_TYPE,
-)
+const stagedMediaType = typeAmong('xlsx xls docx pdf png jpg jpeg json md txt')
 
 interface Staged extends StagedHandle {
   outputsPath: string
@@ -71,7 +58,7 @@ export class FileSystemStagedExecutionStore implements StagingPort {
     if (!(await holdsDeclaredFiles(staged))) throw new Error('staged execution produced missing or undeclared outputs')
     const { workspaceId, executionRunId, handle, outputsPath } = staged
     const sealed = new Map<string, RevisionAssetRef>()
-    for (const { outputPath, targetPath, logicalOutput } of writesOf(staged)) {
+    await severalAtOnce(writesOf(staged), async ({ outputPath, targetPath, logicalOutput }) => {
       const mediaType = logicalOutput?.mediaType ?? stagedMediaType(outputPath)
       const { id, sha256, size } = await this.files.importFileAsync({
         storageArea: 'content',
@@ -80,7 +67,7 @@ export class FileSystemStagedExecutionStore implements StagingPort {
         mimeType: mediaType,
       })
       sealed.set(outputPath, { fileAssetId: id, sha256, size, mediaType, logicalPath: targetPath })
-    }
+    })
     staged.sealed = sealed
   }
 
@@ -88,20 +75,13 @@ export class FileSystemStagedExecutionStore implements StagingPort {
     const staged = this.find(input)
     if (!staged?.sealed) return undefined
     if (!(await holdsDeclaredFiles(staged))) throw new Error('sealed staged outputs changed after validation')
-    const assetChanges: AssetChange[] = []
-    for (const declaration of staged.declarations) {
-      const { targetPath, expectedBlobSha256: expectedContentSha256 } = declaration
-      if (declaration.kind === 'delete') {
-        assetChanges.push({ kind: 'delete', targetPath, expectedContentSha256 })
-        continue
-      }
-      const { kind, outputPath, logicalOutput } = declaration
-      const asset = staged.sealed.get(outputPath)
+    await severalAtOnce(writesOf(staged), async ({ outputPath }) => {
       const { sha256 } = await streamDigestOfFile(join(staged.outputsPath, outputPath))
-      if (asset?.sha256 !== sha256) throw new Error('sealed staged output hash changed after validation')
-      const write = { targetPath, asset, logicalOutput }
-      assetChanges.push(kind === 'create' ? { kind, ...write } : { kind, ...write, expectedContentSha256 })
-    }
+      if (staged.sealed?.get(outputPath)?.sha256 !== sha256) {
+        throw new Error('sealed staged output hash changed after validation')
+      }
+    })
+    const assetChanges = staged.declarations.map(declaration => asAssetChange(declaration, staged.sealed))
     const declaredOutputs = writesOf(staged).flatMap(({ logicalOutput }) => logicalOutput ?? [])
     return { executionRunId: staged.executionRunId, assetChanges, declaredOutputs }
   }
@@ -119,6 +99,16 @@ export class FileSystemStagedExecutionStore implements StagingPort {
     const staged = this.handles.get(handle)
     return staged?.workspaceId === workspaceId && staged.executionRunId === executionRunId ? staged : undefined
   }
+}
+
+function asAssetChange(declaration: StagedOutputDeclaration, sealed?: Map<string, RevisionAssetRef>): AssetChange {
+  const { targetPath, expectedBlobSha256: expectedContentSha256 } = declaration
+  if (declaration.kind === 'delete') return { kind: 'delete', targetPath, expectedContentSha256 }
+  const { kind, outputPath, logicalOutput } = declaration
+  const asset = sealed?.get(outputPath)
+  if (!asset) throw new Error('sealed staged output asset is missing')
+  const write = { targetPath, asset, logicalOutput }
+  return kind === 'create' ? { kind, ...write } : { kind, ...write, expectedContentSha256 }
 }
 
 const writesOf = ({ declarations }: Staged): StagedWrite[] =>

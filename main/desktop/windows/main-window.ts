@@ -4,6 +4,7 @@ import { desktopShell, type ShellWindow } from '../../../platform/desktop-shell/
 import { pageSettings } from '../../config/endpoints'
 import { log } from '../../logging/product-log'
 import { appIconFile, bridgeScriptFile, mainPageFile } from '../../store/resources'
+import { pushToPage } from '../push'
 import { openWebAddress } from '../system-actions'
 import { registerAppMenu } from './app-menu'
 
@@ -57,7 +58,7 @@ export class MainWindow {
       if (this.window === window) this.window = undefined
     })
     window.page.onLoadFinished(() => {
-      window.page.send(pushes.mainProcessMessage.channel, new Date().toLocaleString())
+      pushToPage(window.page, pushes.mainProcessMessage, new Date().toLocaleString())
     })
     window.page.onWindowRequested(({ url }) => void openWebAddress(url))
     window.page.loadFile(mainPageFile()).catch(error => log.error('[main-window] loading the page failed:', error))
@@ -98,7 +99,7 @@ export class MainWindow {
   setTrayShown(isShown: boolean): void {
     this.isTrayShown = isShown
     const window = this.getWindow()
-    window?.page.send(pushes.trayChanged.channel, isShown)
+    pushToPage(window?.page, pushes.trayChanged, isShown)
     // Nothing else would show that the program still runs.
     if (!isShown && !window) this.showAndFocus()
   }
@@ -139,7 +140,7 @@ export class MainWindow {
   private askToClose(window: ShellWindow): void {
     // The task bar can close a window that is minimised.
     this.showAndFocus()
-    window.page.send(pushes.closeRequested.channel)
+    pushToPage(window.page, pushes.closeRequested)
   }
 
   private close(): void {

@@ -5,6 +5,7 @@ import { isWebAddress } from '../../../common/web-address'
 import { desktopShell, type ShellView, type ShellWindow } from '../../../platform/desktop-shell/main'
 import { pageSettings } from '../../config/endpoints'
 import { bridgeScriptFile, mainPageFile } from '../../store/resources'
+import { pushToPage } from '../push'
 
 const BASE_SIZE = { width: 1200, height: 800 }
 const TOOLBAR_HEIGHT = 85
@@ -188,7 +189,7 @@ export class TabsBrowserWindow {
       url,
       active: id === this.activeTabId,
     }))
-    this.toolbarView?.page.send(pushes.tabsUpdate.channel, list)
+    pushToPage(this.toolbarView?.page, pushes.tabsUpdate, list)
   }
 
   private forgetEverything(): void {

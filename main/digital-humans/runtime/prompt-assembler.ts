@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { strangersText } from '../../../common/strangers-text'
 import { createLogger } from '../../logging/debug-logger'
 import { type RuntimeClock, runtimeClock } from '../runtime-clock'
 import type { RoleInstance, RuntimePromptSnapshot } from '../runtime-records'
@@ -73,7 +74,7 @@ export function buildPerTurnContext(input: PromptAssemblyInput): string {
   const listed = (items: readonly string[] = []) => items.join(', ') || 'none'
   return [
     `<runtime_context session_id="${sessionId}" role_id="${role.id}">`,
-    `Current goal: ${turnGoal?.trim() || 'general turn'}`,
+    `Current goal: ${strangersText(turnGoal?.trim() || 'general turn')}`,
     `Allowed apps: ${listed(apps)}`,
     `Allowed agents: ${listed(agents)}`,
     `Allowed sources: ${listed(sources)}`,

@@ -1,3 +1,4 @@
+import { strangersText } from '../../../common/strangers-text'
 import type { AgentContext } from './agent-context-assembler'
 import type { BusinessContext } from './context-queries'
 
@@ -28,11 +29,9 @@ function renderBusinessContextSection(context: BusinessContext): string {
     workspacePolicies,
     permissionRuleSets,
   }
-  // A memory or a task's goal may hold the text of a closing tag. In JSON both spellings mean the same.
-  const json = JSON.stringify(projection, null, 2).replaceAll('</', '<\\/')
-  return renderSection('business_context', 'sqlite_projection', json)
+  return renderSection('business_context', 'sqlite_projection', JSON.stringify(projection, null, 2))
 }
 
 /** Empty without content: a partner may have no prompt of its own. */
 const renderSection = (tag: string, source: string, content: string): string =>
-  content.trim() && `<${tag} source="${source}">\n${content.trim()}\n</${tag}>`
+  content.trim() && `<${tag} source="${source}">\n${strangersText(content.trim())}\n</${tag}>`

@@ -1,5 +1,7 @@
+// Not by fflate: it compares no checksums, and gives damaged contents out as sound.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { constants, inflateRaw, inflateRawSync, type ZlibOptions } from 'node:zlib'
+import { constants, crc32, inflateRaw, inflateRawSync, type ZlibOptions } from 'node:zlib'
 
 export const ZIP_LOCAL_FILE_SIGNATURE = 0x04034b50
 export const ZIP_CENTRAL_DIRECTORY_SIGNATURE = 0x02014b50
@@ -10,6 +12,8 @@ export const ZIP_DEFLATED = 8
 const END_RECORD_BYTES = 22
 const LONGEST_COMMENT_BYTES = 0xffff
 const LARGEST_CHUNK_BYTES = 1024 * 1024
+/** About 10 ms of work. */
+const CHECKED_AT_ONCE_BYTES = 16 * 1024 * 1024
 
 /** What the end of an archive claims. */
 export interface ZipEndRecord {
@@ -26,14 +30,14 @@ export interface ZipEntryRecord {
   nameBytes: Buffer
   flags: number
   method: number
-  /** Of the content. Whoever must not take a damaged text for a true one compares it. */
+  /** The CRC-32 of the content. */
   checksum: number
   compressedSize: number
   uncompressedSize: number
   localHeaderOffset: number
 }
 
-export type ZipFault = 'end-record' | 'central-directory' | 'local-header' | 'too-large'
+export type ZipFault = 'end-record' | 'central-directory' | 'local-header' | 'too-large' | 'damaged'
 
 /** Callers say the fault in their own words. Fields beyond the end and damaged data fail with Node's errors. */
 export class ZipError extends Error {
@@ -78,12 +82,16 @@ export function* walkZipDirectory(archive: Buffer, end = readZipEndRecord(archiv
   }
 }
 
-/** An entry's content, of which never more than `maxBytes` is unpacked. Nothing for an unknown method. */
+/**
+ * An entry's content, of which never more than `maxBytes` is unpacked. Nothing for an unknown method. A damaged text
+ * may unpack without a fault, so the checksum has the last word.
+ */
 export function inflateEntry(archive: Buffer, entry: ZipEntryRecord, maxBytes = Infinity): Buffer | undefined {
   const data = packedData(archive, entry)
   if (entry.method !== ZIP_STORED && entry.method !== ZIP_DEFLATED) return undefined
   const content = entry.method === ZIP_STORED ? data : inflate(data, inflateOptions(entry, maxBytes))
   if (content.length > maxBytes) throw new ZipError('too-large')
+  if (crc32(content) !== entry.checksum) throw new ZipError('damaged')
   return content
 }
 
@@ -94,7 +102,15 @@ export async function inflateEntryAsync(
   maxBytes: number,
 ): Promise<Buffer | undefined> {
   if (entry.method !== ZIP_DEFLATED) return inflateEntry(archive, entry, maxBytes)
-  return promisify(inflateRaw)(packedData(archive, entry), inflateOptions(entry, maxBytes)).catch(throwInflateError)
+  const options = inflateOptions(entry, maxBytes)
+  const content = await promisify(inflateRaw)(packedData(archive, entry), options).catch(throwInflateError)
+  let checksum = 0
+  for (let at = 0; at < content.length; at += CHECKED_AT_ONCE_BYTES) {
+    checksum = crc32(content.subarray(at, at + CHECKED_AT_ONCE_BYTES), checksum)
+    await nextTurn()
+  }
+  if (checksum !== entry.checksum) throw new ZipError('damaged')
+  return content
 }
 
 function packedData(archive: Buffer, { localHeaderOffset: at, compressedSize }: ZipEntryRecord): Buffer {

@@ -5,7 +5,8 @@ import { desktopShell } from '../../../platform/desktop-shell/main'
 import type { AuthService } from '../../account/auth-service'
 import type { RememberedPassword } from '../../account/remembered-password'
 import { setAuthExpiredHandler } from '../../cloud/cloud-request'
-import { forward, handleFamily } from '../../desktop/handle-family'
+import { handleFamily } from '../../desktop/handle-family'
+import { pushToPage } from '../../desktop/push'
 import type { MainWindow } from '../../desktop/windows/main-window'
 import { log } from '../../logging/product-log'
 import type { AiSessionService } from '../../partners/facade/ai-session-service'
@@ -46,7 +47,7 @@ export function registerAuthIpc(services: AccountServices): void {
     try {
       // A late reply to a request of an earlier login says nothing of this one.
       if (token !== storedToken() || !gate.slam()) return
-      mainWindow.getWindow()?.page.send(pushes.authExpired.channel)
+      pushToPage(mainWindow.getWindow()?.page, pushes.authExpired)
     } catch (error) {
       log.error('[auth] expired login could not be handled', error)
     }
@@ -72,5 +73,10 @@ export function registerAuthIpc(services: AccountServices): void {
       return {}
     },
   })
-  handleFamily(rememberedPassword, forward(rememberedPassword, services.rememberedPassword))
+  const { rememberedPassword: remembered } = services
+  handleFamily(rememberedPassword, {
+    read: () => remembered.read(),
+    write: (_, password) => remembered.write(password),
+    remove: () => remembered.remove(),
+  })
 }

@@ -7,7 +7,7 @@ import { pushToWindows } from '../../desktop/push'
 import type { ScheduledTaskService } from '../../workflows/schedules/scheduled-task-service'
 import { outcomeOf } from '../outcome'
 
-const pushChange = (change: ScheduledTaskChange) => pushToWindows(pushes.scheduledTaskChanged.channel, change)
+const pushChange = (change: ScheduledTaskChange) => pushToWindows(pushes.scheduledTaskChanged, change)
 
 export function registerScheduledTaskIpc(service: ScheduledTaskService): void {
   service.off('changed', pushChange)

@@ -1,9 +1,11 @@
+import { readFileSync, renameSync } from 'node:fs'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { workspaceContent } from '../../../common/ipc/channels/workspace-content'
 import { createInMemoryShell, type InMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
 import { type ContentOfTest, openContent } from '../../content/testing'
 import { ElectronEventBus } from '../../desktop/event-bus'
+import { sessionGuard } from '../../desktop/handle-family'
 import { pageApi } from '../testing'
 import { registerWorkspaceContentIpc } from './content-ipc'
 
@@ -20,6 +22,7 @@ beforeEach(async () => {
   installDesktopShell(shell)
   events = new ElectronEventBus()
   signedIn = 'ann'
+  sessionGuard.install(() => {})
   registerWorkspaceContentIpc(content.service, events, () => signedIn)
 })
 afterEach(() => content.remove())
@@ -114,4 +117,14 @@ it('opens a document, but only shows a script in its folder', async () => {
   await expect(api().openFile({ sessionId, reference: report })).rejects.toThrow(
     '无法直接打开“a.md”，已在文件夹中定位：没有程序',
   )
+
+  shell.system.openPathError = ''
+  renameSync(content.at('w1'), content.at('w1 old'))
+  await expect(api().openFile({ sessionId, reference: report })).rejects.toThrow('“a.md”已不在交付时的位置')
+  expect(await api().readFile({ sessionId, reference: report, mode: 'text' })).toEqual({
+    mode: 'text',
+    text: 'w1/a.md',
+    notice: expect.stringContaining('“a.md”已不在交付时的位置'),
+  })
+  expect(readFileSync(shell.system.openedPaths.at(-1) ?? '', 'utf8')).toBe('w1/a.md')
 })

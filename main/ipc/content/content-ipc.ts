@@ -1,6 +1,7 @@
 import type { WorkspaceContentChangedEvent } from '../../../common/content/views'
 import { errorText } from '../../../common/error-text'
 import { workspaceContent } from '../../../common/ipc/channels/workspace-content'
+import { type FoundContentFile, movedNotice } from '../../content/session/content-files'
 import type { WorkspaceContentSessionService } from '../../content/session/content-session-service'
 import type { ElectronEventBus } from '../../desktop/event-bus'
 import { handleFamily } from '../../desktop/handle-family'
@@ -61,11 +62,11 @@ export function registerWorkspaceContentIpc(
     return { ...checkFields(record, checks), workspaceId, sessionId }
   }
 
-  function findFile(command: unknown) {
+  function findFile(command: unknown): LocalFile {
     const { workspaceId, reference } = read(command, { reference: fileReference })
     return reference.kind === 'source'
       ? content.resolveSourceProjection(workspaceId, reference)
-      : content.resolveContentFile(workspaceId, reference)
+      : content.findContentFile(workspaceId, reference)
   }
 
   handleFamily(workspaceContent, {
@@ -99,14 +100,21 @@ export function registerWorkspaceContentIpc(
     },
     listDeliveries: (_, command) => content.listDeliveries({ ...read(command, DELIVERIES), sessionId: undefined }),
     readFile: (_, command) => content.readContentFile(read(command, { reference: fileReference, mode: readMode })),
-    openFile: (_, command) => openOrShow(findFile(command)),
-    revealFile: (_, command) => revealLocalFile(findFile(command).absolutePath),
+    openFile: (_, command) => showUserFile(findFile(command), openOrShow),
+    revealFile: (_, command) => showUserFile(findFile(command), file => revealLocalFile(file.absolutePath)),
     watch: ({ page }, command) => watchers.watch(page, read(command, {}).workspaceId),
     unwatch: ({ page }, command) => watchers.unwatch(page, read(command, {}).workspaceId),
   })
 }
 
-async function openOrShow({ absolutePath, displayName }: { absolutePath: string; displayName: string }): Promise<void> {
+type LocalFile = Pick<FoundContentFile, 'absolutePath' | 'displayName' | 'isMoved'>
+
+async function showUserFile(file: LocalFile, show: (file: LocalFile) => Promise<void>): Promise<void> {
+  await show(file)
+  if (file.isMoved) throw new Error(movedNotice(file))
+}
+
+async function openOrShow({ absolutePath, displayName }: LocalFile): Promise<void> {
   try {
     await openLocalFile(absolutePath)
   } catch (cause) {

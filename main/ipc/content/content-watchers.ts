@@ -1,6 +1,7 @@
 import type { WorkspaceContentChangedEvent } from '../../../common/content/views'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import type { ShellPage } from '../../../platform/desktop-shell/main'
+import { pushToPage } from '../../desktop/push'
 
 /** Which page wants to hear of which workspaces. Several views of a page may watch the same one. */
 export class ContentWatchers {
@@ -24,7 +25,7 @@ export class ContentWatchers {
   push(change: WorkspaceContentChangedEvent): void {
     for (const [id, { page, workspaceCounts }] of this.watchers) {
       if (page.isDestroyed()) this.watchers.delete(id)
-      else if (workspaceCounts.has(change.workspaceId)) page.send(pushes.workspaceContentChanged.channel, change)
+      else if (workspaceCounts.has(change.workspaceId)) pushToPage(page, pushes.workspaceContentChanged, change)
     }
   }
 }

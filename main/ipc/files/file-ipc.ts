@@ -1,16 +1,19 @@
+import { endingsOf } from '../../../common/file-kinds'
 import type { FileFilter } from '../../../common/ipc/channels/ai'
 import { files } from '../../../common/ipc/channels/files'
 import { desktopShell } from '../../../platform/desktop-shell/main'
+import { ATTACHMENT_ENDINGS } from '../../config/files/attachment-types'
 import { handleFamily } from '../../desktop/handle-family'
 import { traceOperation } from '../../logging/operation-trace'
 import { type AttachmentServices, AttachmentUploads } from './attachment-uploads'
 import { addDialogSelectionGrant } from './selection-grants'
 
-const extensions = (text: string) => text.split(' ')
-const PICTURES = extensions('png jpg jpeg gif webp bmp tiff tif svg')
-const VIDEOS = extensions('mp4 mov webm mkv avi m4v')
-const OFFICE = extensions('docx xlsx pptx doc xls ppt')
-const TEXTS = extensions('txt md markdown json js ts tsx jsx py css html xml yaml yml toml csv log conf ini')
+const PICTURES = endingsOf(({ family }) => family === 'image', 'ico icns heic heif avif apng psd')
+const { video: VIDEOS, office: OFFICE } = ATTACHMENT_ENDINGS
+const TEXTS = [
+  ...endingsOf(({ reading }) => reading === 'text', 'text tsv env rtf htm'),
+  ...['js', 'jsx', 'ts', 'tsx', 'py'],
+]
 
 const CHAT_ATTACHMENT_DIALOG_FILTERS: FileFilter[] = [
   { name: '可上传文件', extensions: [...PICTURES, ...VIDEOS, 'pdf', ...OFFICE, ...TEXTS] },

@@ -14,6 +14,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fileActions, files } from '../../../common/ipc/channels/files'
 import { createInMemoryShell, type InMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { sessionGuard } from '../../desktop/handle-family'
 import { openSessions, type SessionsOfTest } from '../../sessions/testing/open-sessions'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
@@ -49,17 +50,17 @@ beforeEach(() => {
   vi.stubEnv('HOME', at('home'))
   vi.stubEnv('TMPDIR', at('tmp'))
   sessions = openSessions()
-  const { registry } = sessions.services
   const layout = new AppStorageLayout({ userData: sessions.folder, home: at('home'), logs: at('tmp') })
   shell = createInMemoryShell({ userData: root })
   installDesktopShell(shell)
+  sessionGuard.install(() => {})
   registerFileIpc({
-    sessions: registry,
+    sessions: sessions.services,
     fileAssets: new FileAssetService(sessions.database, layout),
     workspaceContent: { registerUpload },
     getPrincipalId: () => 'ann',
   })
-  registerAiPlatformIpc(registry)
+  registerAiPlatformIpc(sessions.services)
 })
 afterEach(() => {
   sessions.close()

@@ -1,7 +1,10 @@
 import { partnerChannels } from '../../../common/ipc/channels/partners'
-import { forward, handleFamily } from '../../desktop/handle-family'
+import { handleFamily } from '../../desktop/handle-family'
 import type { GatewayService } from '../../partners/gateway/gateway-service'
 
 export function registerChannelIpc(gateway: GatewayService): void {
-  handleFamily(partnerChannels, forward(partnerChannels, gateway))
+  handleFamily(partnerChannels, {
+    getChannelState: (_, wkpCode, channelType) => gateway.getChannelState(wkpCode, channelType),
+    admitSender: (_, wkpCode, channelType, code) => gateway.admitSender(wkpCode, channelType, code),
+  })
 }

@@ -4,6 +4,7 @@ import { pushes } from '../../../common/ipc/channels/pushes'
 import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secret'
 import { createInMemoryShell, type InMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { sessionGuard } from '../../desktop/handle-family'
 import { createRunnableAgentService } from '../../partners/agents/create-runnable-agent-service'
 import { openPartners } from '../../partners/testing'
 import { pageApi } from '../testing'
@@ -60,6 +61,7 @@ it('tells every window which agent changed, and keeps quiet when none did', asyn
     findPartnerCode: folder => (folder === root ? 'W1' : null),
   })
   vi.spyOn(partners.agents, 'get').mockImplementation(slug => agents.getAgent(slug) ?? undefined)
+  sessionGuard.install(() => {})
   registerRunnableAgentIpc(agents)
   const page = pageApi(shell.page, runnableAgent)
   const manifest = {

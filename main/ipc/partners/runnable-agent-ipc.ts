@@ -1,6 +1,6 @@
 import { runnableAgent } from '../../../common/ipc/channels/partners'
 import { pushes } from '../../../common/ipc/channels/pushes'
-import { forward, handleFamily } from '../../desktop/handle-family'
+import { handleFamily } from '../../desktop/handle-family'
 import { pushToWindows } from '../../desktop/push'
 import { createLogger } from '../../logging/debug-logger'
 import { shortLogHash } from '../../logging/log-hash'
@@ -9,14 +9,16 @@ import type { RunnableAgentService } from '../../partners/agents/runnable-agent-
 const trace = createLogger('runnable-agent-ipc')
 
 export function registerRunnableAgentIpc(service: RunnableAgentService): void {
-  const { listAgents, getAgent, deleteAgent, readAgent, createAgent, updateAgent, runInSession, ...plain } =
-    runnableAgent
   service.onChange(change => {
     trace.info('broadcast changed', { action: change.action, slug: change.slug })
-    pushToWindows(pushes.runnableAgentChanged.channel, change)
+    pushToWindows(pushes.runnableAgentChanged, change)
   })
   handleFamily(runnableAgent, {
-    ...forward(plain, service),
+    validate: (_, manifest, skill) => service.validate(manifest, skill),
+    validateManifest: (_, manifest) => service.validateManifest(manifest),
+    validateSkill: (_, skill) => service.validateSkill(skill),
+    listRunsBySession: (_, sessionId) => service.listRunsBySession(sessionId),
+    getRun: (_, runId) => service.getRun(runId),
     listAgents: (_context, root) => (root ? service.listAgentsForWorkspace(root) : service.listAgents()),
     getAgent: (_context, slug, root) => (root ? service.getAgentForWorkspace(root, slug) : service.getAgent(slug)),
     readAgent: (_context, root, slug) => service.readAgentStrict(root, slug),

@@ -34,5 +34,5 @@ export function registerWorkspaceTaskTrackingIpc(service: WorkspaceTaskTrackingS
     reopen: (_context, code, taskId) => service.reopenTask(byUser(code), taskId),
     archive: (_context, code, taskId) => service.archiveTask(byUser(code), taskId),
   })
-  service.on('changed', change => pushToWindows(pushes.workspaceTaskTrackingChanged.channel, change))
+  service.on('changed', change => pushToWindows(pushes.workspaceTaskTrackingChanged, change))
 }

@@ -1,41 +1,36 @@
 import { workspaceSession } from '../../../common/ipc/channels/partners'
-import { forward, handleFamily } from '../../desktop/handle-family'
+import { handleFamily } from '../../desktop/handle-family'
 import type { WorkspaceSessionService } from '../../partners/profile/workspace-session-service'
 import { toPageProfile } from './profile-secrets'
 
-export function registerWorkspaceSessionIpc(service: WorkspaceSessionService): void {
-  const {
-    get,
-    list,
-    setLlmConnection,
-    setSystemPromptAppend,
-    setDigitalHumanTemplateRef,
-    setDigitalHumanRoleProfile,
-    setDigitalHumanOverrides,
-    setKnowledgeSettings,
-    addEnabledAgent,
-    removeEnabledAgent,
-    addEnabledSource,
-    removeEnabledSource,
-    upsertChannelConfig,
-    removeChannelConfig,
-    ...plain
-  } = workspaceSession
+export function registerWorkspaceSessionIpc(partners: WorkspaceSessionService): void {
+  const { profiles, agents, scopes, channels, context, policy, agentWorkspace, python } = partners
   handleFamily(workspaceSession, {
-    ...forward(plain, service),
-    get: (_context, ...input) => toPageProfile(service.get(...input)),
-    list: () => service.list().map(toPageProfile),
-    setLlmConnection: (_context, ...input) => toPageProfile(service.setLlmConnection(...input)),
-    setSystemPromptAppend: (_context, ...input) => toPageProfile(service.setSystemPromptAppend(...input)),
-    setDigitalHumanTemplateRef: (_context, ...input) => toPageProfile(service.setDigitalHumanTemplateRef(...input)),
-    setDigitalHumanRoleProfile: (_context, ...input) => toPageProfile(service.setDigitalHumanRoleProfile(...input)),
-    setDigitalHumanOverrides: (_context, ...input) => toPageProfile(service.setDigitalHumanOverrides(...input)),
-    setKnowledgeSettings: (_context, ...input) => toPageProfile(service.setKnowledgeSettings(...input)),
-    addEnabledAgent: (_context, ...input) => toPageProfile(service.addEnabledAgent(...input)),
-    removeEnabledAgent: (_context, ...input) => toPageProfile(service.removeEnabledAgent(...input)),
-    addEnabledSource: (_context, ...input) => toPageProfile(service.addEnabledSource(...input)),
-    removeEnabledSource: (_context, ...input) => toPageProfile(service.removeEnabledSource(...input)),
-    upsertChannelConfig: (_context, ...input) => toPageProfile(service.upsertChannelConfig(...input)),
-    removeChannelConfig: (_context, ...input) => toPageProfile(service.removeChannelConfig(...input)),
+    get: (_, code) => toPageProfile(profiles.get(code)),
+    list: () => profiles.list().map(toPageProfile),
+    setLlmConnection: (_, code, slug) => toPageProfile(profiles.setLlmConnection(code, slug)),
+    setSystemPromptAppend: (_, code, text) => toPageProfile(profiles.setSystemPromptAppend(code, text)),
+    setDigitalHumanTemplateRef: (_, code, ref) => toPageProfile(profiles.setDigitalHumanTemplateRef(code, ref)),
+    setDigitalHumanRoleProfile: (_, code, role) => toPageProfile(profiles.setDigitalHumanRoleProfile(code, role)),
+    setDigitalHumanOverrides: (_, code, changes) => toPageProfile(profiles.setDigitalHumanOverrides(code, changes)),
+    setKnowledgeSettings: (_, code, settings) => toPageProfile(profiles.setKnowledgeSettings(code, settings)),
+    addEnabledAgent: (_, code, slug) => toPageProfile(agents.addEnabledAgent(code, slug)),
+    removeEnabledAgent: (_, code, slug) => toPageProfile(agents.removeEnabledAgent(code, slug)),
+    addEnabledSource: (_, code, slug) => toPageProfile(scopes.addEnabledSource(code, slug)),
+    removeEnabledSource: (_, code, slug) => toPageProfile(scopes.removeEnabledSource(code, slug)),
+    upsertChannelConfig: (_, code, channel) => toPageProfile(channels.upsertChannelConfig(code, channel)),
+    removeChannelConfig: (_, code, channelType) => toPageProfile(channels.removeChannelConfig(code, channelType)),
+    listAvailableAgents: (_, code) => agents.listAvailableAgents(code),
+
+    getWorkspaceContext: (_, code) => context.getWorkspaceContext(code),
+    getWorkspacePath: (_, code) => profiles.getWorkspacePath(code),
+    getSystemPromptAppend: (_, code, extra) => policy.getSystemPromptAppend(code, extra),
+    getRuntimePolicy: (_, code, extra) => policy.getRuntimePolicy(code, extra),
+    ensureSessionWorkspace: (_, code) => agentWorkspace.ensureSessionWorkspace(code),
+    findSessionWorkspace: (_, code) => agentWorkspace.findSessionWorkspace(code),
+    readContextFile: (_, code) => profiles.readContextFile(code),
+    writeContextFile: (_, code, content) => profiles.writeContextFile(code, content),
+    getPythonRuntimeStatus: (_, code) => python.getPythonRuntimeStatus(code),
+    ensurePythonRuntime: (_, code) => python.ensurePythonRuntime(code),
   })
 }

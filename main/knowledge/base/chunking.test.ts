@@ -58,3 +58,16 @@ it('packs paragraphs and sentences, and adds a small rest to the chunk before it
   expect(chunkMarkdownForSearch(`${run(900)}。  ${run(900)}`).map(({ charEnd }) => charEnd)).toEqual([903, 1_803])
   expect(chunkMarkdownForSearch(`# A\n\n# A${' '.repeat(1_500)}\n\nrest`).length).toBe(2)
 })
+
+it('names the cells of each row, and leaves a line of plain text alone', () => {
+  const table = '| 清单 | 列 2 |\n| --- | --- |\n| 品名 | 数量 |\n| 茶\\|杯 | 3 |\n| 壶 |  |'
+  expect(chunkMarkdownForSearch(`# A\n\n见表：\n${table}\n完`)[0]?.text).toBe(
+    '# A\n\n见表：\n| 清单 | 列 2 |\n| 品名 | 数量 |\n| 品名: 茶|杯 | 数量: 3 |\n| 品名: 壶 |\n\n完',
+  )
+  const cells = '# a\n\n品名;说明\n壶;"两行\n和 ""引号"""\n杯;1;2'
+  expect(chunkMarkdownForSearch(cells, 'separated-cells')).toMatchObject([
+    { headingPath: '# a', text: '| 品名 | 说明 |\n| 品名: 壶 | 说明: 两行 和 "引号" |\n| 品名: 杯 | 说明: 1 | 2 |' },
+  ])
+  const sections = chunkMarkdownForSearch('# a\n\none\n# two\nthree', 'plain').map(({ headingPath }) => headingPath)
+  expect(sections).toEqual(['# a'])
+})

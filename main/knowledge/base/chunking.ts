@@ -1,29 +1,47 @@
 import { type MarkdownSection, splitMarkdownSections } from './markdown-sections'
+import { nameCells, type PagePart, readSeparatedRows, splitTables } from './tables'
+import type { TextForm } from './text-form'
 
 export const DEFAULT_CHUNKING_OPTIONS = { targetChars: 1000, maxChars: 1500, minChars: 160, overlapChars: 160 }
 
 const { targetChars, maxChars, minChars, overlapChars } = DEFAULT_CHUNKING_OPTIONS
 
-interface ChunkPart {
-  text: string
-  charStart: number
-  charEnd: number
+const WRAPPED_LENGTH = 24
+
+interface ChunkPart extends PagePart {
+  isRow?: boolean
 }
 
-export interface MarkdownChunk extends ChunkPart {
+export interface MarkdownChunk extends PagePart {
   headingPath: string
   oversized: boolean
 }
 
 /** No chunk and no overlap reaches from one section into the next. */
-export const chunkMarkdownForSearch = (page: string): MarkdownChunk[] =>
-  splitMarkdownSections(page).flatMap(chunkSection)
+export const chunkMarkdownForSearch = (page: string, form?: TextForm): MarkdownChunk[] =>
+  splitMarkdownSections(page, form).flatMap(section => chunkSection(section, form))
 
-function chunkSection({ text, charStart, headingPath }: MarkdownSection): MarkdownChunk[] {
-  const parts = splitOversizedPart({ text, charStart, charEnd: charStart + text.length })
-  const chunks = mergeChunkParts(parts).map(part => ({ headingPath, ...part, oversized: part.text.length > maxChars }))
+function chunkSection({ text, charStart, headingPath }: MarkdownSection, form?: TextForm): MarkdownChunk[] {
+  const section = { text, charStart, charEnd: charStart + text.length }
+  const pieces: ChunkPart[] = form === 'separated-cells' ? splitTitleAndRows(section) : splitTables(section)
+  const parts = pieces.flatMap(part => (part.isRow ? part : splitOversizedPart(part)))
+  const chunks = mergeChunkParts(parts).map(part => ({ ...part, oversized: part.text.length > maxChars }))
   addOverlaps(chunks)
-  return mergeSmallChunks(chunks)
+  return mergeSmallChunks(
+    chunks.map(({ isRow: _, text, ...chunk }) => ({ headingPath, text: joinWrappedLines(text), ...chunk })),
+  )
+}
+
+/** Lines of one length part Chinese words in the middle, and nobody would find them. Those of a list are short. */
+const joinWrappedLines = (text: string): string =>
+  text.replace(/\n[ \t]*(?=\p{Script=Han})/gu, (lineEnd, place: number) =>
+    /^[^\n]{23}\p{Script=Han}$/u.test(text.slice(Math.max(0, place - WRAPPED_LENGTH), place)) ? '' : lineEnd,
+  )
+
+function splitTitleAndRows({ text, charStart, charEnd }: PagePart): ChunkPart[] {
+  const titleLength = /^(?:#\s.*\n+){0,2}/.exec(text)?.[0].length ?? 0
+  const rows = { text: text.slice(titleLength), charStart: charStart + titleLength, charEnd }
+  return nameCells(readSeparatedRows(rows)).map(row => ({ ...row, isRow: true }))
 }
 
 const isFilled = ({ text }: ChunkPart): boolean => text.trim() !== ''
@@ -40,7 +58,8 @@ const splitAt =
   }
 
 function splitSentences({ text, charStart }: ChunkPart): ChunkPart[] {
-  const ends = Array.from(text.matchAll(/[。！？.!?；;]\s*/g), found => found.index + found[0].length)
+  // A point within "3.5" or "example.com" ends nothing, and the number would be quoted with a gap.
+  const ends = Array.from(text.matchAll(/[。！？；]\s*|[.!?;]\s+/g), found => found.index + found[0].length)
   return [...ends, text.length].map((end, index) => {
     const start = ends[index - 1] ?? 0
     return { text: text.slice(start, end).trimEnd(), charStart: charStart + start, charEnd: charStart + end }
@@ -68,21 +87,22 @@ function mergeChunkParts(parts: readonly ChunkPart[]): ChunkPart[] {
     const text = part.text.trim()
     const open = chunks.at(-1)
     if (open && open.text.length + 2 + text.length <= targetChars) append(open, { ...part, text })
-    else chunks.push({ ...part, text })
+    else if (text) chunks.push({ ...part, text })
   }
   return chunks
 }
 
 function append(chunk: ChunkPart, next: ChunkPart): void {
-  chunk.text += `\n\n${next.text}`
+  chunk.text += (next.isRow ? '\n' : '\n\n') + next.text
   chunk.charEnd = next.charEnd
 }
 
+/** A row needs no other one to be understood, and half of one says something wrong. */
 function addOverlaps(chunks: readonly ChunkPart[]): void {
   for (const [index, chunk] of chunks.entries()) {
     const previous = chunks[index - 1]
     const overlap = previous?.text.slice(-overlapChars).trim()
-    if (!previous || !overlap || chunk.text.startsWith(overlap)) continue
+    if (!previous || !overlap || chunk.isRow || chunk.text.startsWith(overlap)) continue
     chunk.text = `${overlap}\n\n${chunk.text}`
     chunk.charStart = Math.max(previous.charStart, chunk.charStart - overlap.length)
   }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../../common/is-record'
@@ -11,6 +11,8 @@ import { normalizeLabelling, textsOf } from './metadata'
 
 const KIND = 'workspace.knowledge.search-index'
 const KNOWLEDGE_SEARCH_INDEX_VERSION = 2
+/** How pages are cut. An index from before is built anew from the same pages. */
+const CHUNKING = { ...DEFAULT_CHUNKING_OPTIONS, rules: 2 }
 
 /** What all chunks of a page have in common. */
 export interface PageFacts extends Omit<KnowledgeLabelling, 'permissionTags'> {
@@ -91,6 +93,22 @@ const isChunk = (value: unknown): value is KnowledgeSearchChunk =>
   Array.isArray(value.sourceIds) &&
   typeof value.oversized === 'boolean'
 
+/** Whether other rules have cut what the file holds. Its first lines say so. */
+export function isSearchIndexOutdated(root: string): boolean {
+  const head = Buffer.alloc(1_000)
+  try {
+    const file = openSync(join(root, RELATIVE_PATHS.searchIndex), 'r')
+    try {
+      readSync(file, head)
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    return false
+  }
+  return !head.includes(`"rules": ${CHUNKING.rules}`)
+}
+
 /** A file that is missing, damaged or foreign counts as no index. */
 export function readSearchIndex(root: string): KnowledgeSearchIndex | undefined {
   let stored: unknown
@@ -100,8 +118,8 @@ export function readSearchIndex(root: string): KnowledgeSearchIndex | undefined 
     return undefined
   }
   if (!isRecord(stored) || stored.kind !== KIND || stored.version !== KNOWLEDGE_SEARCH_INDEX_VERSION) return undefined
-  const { updatedAt, manifestUpdatedAt, chunks } = stored
-  if (!Array.isArray(chunks)) return undefined
+  const { updatedAt, manifestUpdatedAt, chunking, chunks } = stored
+  if (!Array.isArray(chunks) || !isRecord(chunking) || chunking.rules !== CHUNKING.rules) return undefined
   return {
     updatedAt: typeof updatedAt === 'string' ? updatedAt : isoNow(),
     manifestUpdatedAt: typeof manifestUpdatedAt === 'string' ? manifestUpdatedAt : '',
@@ -148,7 +166,7 @@ export async function writeSearchIndex(root: string, index: PagedIndex): Promise
 function* piecesOf({ updatedAt, manifestUpdatedAt, pages }: PagedIndex): Generator<string> {
   const [opening, closing] = ['{\n  "chunks": [', '\n  ]\n}']
   const head = { kind: KIND, version: KNOWLEDGE_SEARCH_INDEX_VERSION, updatedAt, manifestUpdatedAt }
-  yield JSON.stringify({ ...head, chunking: DEFAULT_CHUNKING_OPTIONS, chunks: [] }, null, 2).slice(0, -']\n}'.length)
+  yield JSON.stringify({ ...head, chunking: CHUNKING, chunks: [] }, null, 2).slice(0, -']\n}'.length)
   for (const [number, page] of pages.entries()) {
     const text = JSON.stringify({ chunks: page.chunks.map(chunk => toSearchChunk(page, chunk)) }, null, 2)
     yield (number > 0 ? ',' : '') + text.slice(opening.length, -closing.length)

@@ -30,6 +30,8 @@ import { type KnowledgeSourceReading, readSource, userSafeKnowledgeReason } from
 
 /** Leaves room for a date before the slug, and a number and ".md" behind it. */
 const MAX_SLUG_BYTES = 234
+/** Rises when the readers give another text than before. */
+export const READERS = 2
 const STAGES = { uploaded: 'intake', local_parsing: 'extract', cloud_parsing: 'extract', indexing: 'index' } as const
 
 /** The three paths lie in the caller's workspace. */
@@ -41,6 +43,8 @@ export interface KnowledgeIngestInput extends KnowledgeExtraction, Partial<Knowl
   topic?: string
   title?: string
   originalFileHash?: string
+  /** Of a source that is read anew. */
+  sourceId?: string
 }
 
 export type KnowledgeIngestResult = ReturnType<typeof ingestKnowledgeSource>
@@ -78,7 +82,7 @@ export function ingestKnowledgeSource(root: string, input: KnowledgeIngestInput,
 
   const now = isoNow()
   const sourceType = reading.kind === 'text' ? 'file' : 'ref'
-  const sourceId = createSourceId(sourceType, origins.sourcePath, origins.originalSourcePath)
+  const sourceId = input.sourceId ?? createSourceId(sourceType, origins.sourcePath, origins.originalSourcePath)
   const pageId = createPageId(wikiPath)
   const previous = manifest.sources.find(source => source.sourceId === sourceId)
   const hash = reading.kind === 'text' ? contentHash(reading.content) : stableHash(origins.sourcePath, size, mtimeMs)
@@ -104,6 +108,7 @@ export function ingestKnowledgeSource(root: string, input: KnowledgeIngestInput,
     contentHash: hash,
     originalHash: hash,
     originalFileHash: input.originalFileHash?.trim() || undefined,
+    readers: READERS,
     createdAt: previous?.createdAt ?? now,
     updatedAt: now,
     lastIndexedAt: now,

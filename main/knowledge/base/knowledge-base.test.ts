@@ -7,11 +7,9 @@ import { ingestKnowledgeSource, type KnowledgeIngestInput } from './ingest'
 import { listFiles, RELATIVE_PATHS } from './layout'
 import { lintKnowledgeBase } from './lint'
 import { readKnowledgeManifest } from './manifest'
-import { flattenTags } from './metadata'
 import { today } from './pages'
 import { answerKnowledgeQuery, queryKnowledgeBase } from './query'
-import { queryTokens } from './scoring'
-import { flushSearchIndexes } from './search-index'
+import { flushSearchIndexes, renewOutdatedSearchIndex } from './search-index'
 
 let [folder, root] = ['', '']
 beforeEach(() => {
@@ -31,7 +29,7 @@ const read = (path: string) => readFileSync(join(root, path), 'utf8')
 const snippets = (question: string) => queryKnowledgeBase(root, { question }).matches.map(({ snippet }) => snippet)
 const lintCodes = async (fix = false) => (await lintKnowledgeBase(root, { fix })).issues.map(({ code }) => code)
 
-it('writes the pages of a short document, and searches only its summary', async () => {
+it('writes the pages of a document, and searches its text', async () => {
   const input = { title: 'naïve Café', extractionStatus: 'extracted' } as const
   const { paths } = ingest('a.md', '\uFEFFco-\r\noperate  \n\n\n\n## 退货\n七天', {
     ...input,
@@ -49,7 +47,7 @@ it('writes the pages of a short document, and searches only its summary', async 
   expect(await lintCodes()).toEqual([])
   const stored = JSON.parse(read(paths.searchIndex))
   expect(read(paths.searchIndex)).toBe(`${JSON.stringify(stored, null, 2)}\n`)
-  expect(new Set(readSearchIndex(root)?.chunks.map(({ path }) => path))).toEqual(new Set([paths.wiki]))
+  expect(new Set(readSearchIndex(root)?.chunks.map(({ path }) => path))).toEqual(new Set([paths.raw]))
 })
 
 it('finds the last row of a list, and after a second ingest only its new price', async () => {
@@ -72,51 +70,6 @@ it('shows the answer in a long section, and not its heading', () => {
   ingest('handbook.md', `# 员工手册\n\n## 年假\n\n${smallTalk}每人每年有五天年假。${smallTalk}`, { title: '员工手册' })
   expect(snippets('年假')[0]).toContain('五天年假')
   expect(snippets('员工手册')).not.toContain('# 员工手册')
-})
-
-it('gives the points of a plain count, for questions with repeated and overlapping tokens', async () => {
-  let seed = 7
-  const pick = (length: number, letters = '退退货货政策aAb ，') =>
-    Array.from({ length }, () => {
-      seed = (seed * 48_271) % 2_147_483_647
-      return letters[seed % letters.length]
-    }).join('')
-  for (let number = 0; number < 6; number++) {
-    const text = `# ${pick(6)}\n${pick(2_500)}\n## ${pick(4)}\n${pick(300)}`
-    ingest(`${number}.md`, text, {
-      title: `t${pick(5)}`,
-      labels: [pick(3)],
-      keywords: [pick(4)],
-      tags: { brand: [pick(2)] },
-    })
-  }
-  await flushSearchIndexes()
-  // Nobody is helped by a heading without its text.
-  const chunks = readSearchIndex(root)?.chunks.filter(({ text }) => text.includes('\n')) ?? []
-  const count = (text: string, word: string) => text.toLowerCase().split(word).length - 1
-  for (let round = 0; round < 200; round++) {
-    const phrase = pick(1 + (round % 9), '退退货货政策ab，')
-    const tokens = queryTokens(phrase)
-    const hits = (text: string) => tokens.reduce((sum, token) => sum + count(text, token), 0)
-    const isTouched = (value: string) =>
-      [phrase, ...tokens].some(word => value.toLowerCase().includes(word) || word.includes(value.toLowerCase()))
-    const plain = chunks.map(({ chunkId, text, title, headingPath, path, labels, keywords, tags }) => ({
-      chunkId,
-      score:
-        hits(text) +
-        5 * hits(title) +
-        3 * hits(headingPath) +
-        2 * hits(path) +
-        5 * hits(labels.join(' ')) +
-        4 * hits(keywords.join(' ')) +
-        6 * [...labels, ...flattenTags(tags)].filter(isTouched).length +
-        20 * Math.min(1, count(title, phrase)) +
-        12 * Math.min(1, count(headingPath, phrase)) +
-        8 * Math.min(5, count(text, phrase)),
-    }))
-    const best = plain.filter(({ score }) => score > 0).sort((one, other) => other.score - one.score)
-    expect(queryKnowledgeBase(root, { question: phrase, limit: 50 }).matches).toMatchObject(best.slice(0, 10))
-  }
 })
 
 it('filters by labels, tags and scope', () => {
@@ -145,7 +98,27 @@ it('keeps the index current through a placeholder, and mends a stale one only wh
   root = copy
   writeFileSync(join(root, 'knowledge/wiki/by-hand.md'), '# 手写\n退货电话')
   expect(snippets('退货')).toEqual([])
-  expect(answerKnowledgeQuery(root, { question: '退货' }).citations.map(({ title }) => title)).toEqual(['手写', 'a'])
+  expect(answerKnowledgeQuery(root, { question: '退货' }).citations.map(({ title }) => title)).toEqual(['a', '手写'])
+})
+
+it('cuts the pages anew for an index that was made by other rules', async () => {
+  ingest('a.csv', '货品,库存\n茶壶,12')
+  await flushSearchIndexes()
+  const copy = join(folder, 'copy')
+  cpSync(root, copy, { recursive: true, preserveTimestamps: true })
+  root = copy
+  const index = read(RELATIVE_PATHS.searchIndex)
+    .replace(/"rules": \d+/, '"rules": 1')
+    .replace('库存: 12', '12')
+  writeFileSync(join(root, RELATIVE_PATHS.searchIndex), index)
+  renewOutdatedSearchIndex(root)
+  expect(snippets('茶壶')[0]).toContain('库存: 12')
+})
+
+it('gives no weight to characters that only meet where two words do', () => {
+  const texts = ['该移植从未发布', '移植在版本六里提供', '移植由志愿者维护', '新版本的说明']
+  for (const [number, text] of texts.entries()) ingest(`${number}.txt`, text)
+  expect(snippets('移植从哪个版本开始')[0]).toContain('版本六')
 })
 
 it('reports a file as the reference that it has become', () => {
@@ -174,7 +147,7 @@ it('names what is wrong with folders, manifest and chunks, and repairs the index
   await flushSearchIndexes()
   const change = (path: string, from: string, to: string) =>
     writeFileSync(join(root, path), read(path).replace(from, to))
-  change(RELATIVE_PATHS.searchIndex, '- 退货政策', '- 换货政策')
+  change(RELATIVE_PATHS.searchIndex, '退货政策', '换货政策')
   change(RELATIVE_PATHS.manifest, '"tags": {}', '"tags": { "color": [], "brand": [""] }')
   expect(await lintCodes(true)).toEqual(['invalid_tag_field', 'invalid_tag_value', 'chunk_text_hash_mismatch'])
   expect(await lintCodes()).toEqual(['invalid_tag_field', 'invalid_tag_value'])

@@ -31,6 +31,8 @@ export interface KnowledgeSourceRecord extends KnowledgeExtraction, KnowledgeLab
   contentHash?: string
   originalHash?: string
   originalFileHash?: string
+  /** The readers that gave its text. What older ones gave is read anew from the original, once. */
+  readers?: number
   createdAt?: string
   updatedAt?: string
   lastIndexedAt?: string

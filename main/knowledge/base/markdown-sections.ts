@@ -1,3 +1,5 @@
+import type { TextForm } from './text-form'
+
 export interface MarkdownSection {
   /** With its heading line. */
   text: string
@@ -24,7 +26,8 @@ function frontmatterLength(text: string): number {
   return 0
 }
 
-export function splitMarkdownSections(page: string): MarkdownSection[] {
+/** In another form than Markdown, a page has no heading but its title. */
+export function splitMarkdownSections(page: string, form: TextForm = 'markdown'): MarkdownSection[] {
   const { body, offset } = stripFrontmatter(page)
   const sections: MarkdownSection[] = []
   const headings: string[] = []
@@ -37,6 +40,7 @@ export function splitMarkdownSections(page: string): MarkdownSection[] {
   let cursor = offset
   let fence: string | undefined
   for (const line of body.split('\n')) {
+    if (form !== 'markdown' && page.slice(offset, cursor).trim()) break
     if (fence) {
       if (line.startsWith(fence)) fence = undefined
     } else {

@@ -4,9 +4,10 @@ import { cutText } from '../../../common/cut-text'
 import type { KnowledgeExtractionStatus, KnowledgeLabelling } from '../../../common/knowledge/records'
 import { knowledgePathsBelow, listWikiPages, pathInWiki, RELATIVE_PATHS } from './layout'
 import { createEmptyManifest, isoNow, type KnowledgeManifest, writeManifest } from './manifest'
-import { type MarkdownSection, splitMarkdownSections, stripFrontmatter } from './markdown-sections'
+import { type MarkdownSection, splitMarkdownSections } from './markdown-sections'
 import { flattenTags } from './metadata'
 import { type KnowledgeSourceReading, userSafeKnowledgeReason } from './source-text'
+import { type TextForm, textFormOf } from './text-form'
 
 const MAX_HEADINGS = 12
 const MAX_EXCERPT_SECTIONS = 8
@@ -85,7 +86,7 @@ export function buildSummaryMarkdown(subject: PageSubject, reading: KnowledgeSou
   const { title, topic, labels, tags, keywords, extractionStatus, extractionReason } = subject
   const [structure, excerpts] =
     reading.kind === 'text'
-      ? summarize(reading.content)
+      ? summarize(reading.content, textFormOf(subject))
       : [
           '- 引用文件暂无可提取结构。',
           `- 该来源以引用文件形式登记：${userSafeKnowledgeReason(reading.reason) ?? NO_TEXT_YET}`,
@@ -112,8 +113,8 @@ export function buildSummaryMarkdown(subject: PageSubject, reading: KnowledgeSou
   )
 }
 
-function summarize(content: string): [structure: string, excerpts: string] {
-  const sections = splitMarkdownSections(content).map(section => ({
+function summarize(content: string, form: TextForm): [structure: string, excerpts: string] {
+  const sections = splitMarkdownSections(content, form).map(section => ({
     heading: plainHeadingPath(section),
     lines: bodyLines(section),
   }))
@@ -126,17 +127,6 @@ function summarize(content: string): [structure: string, excerpts: string] {
     headings.length > 0 ? bulletList(headings) : '- 未检测到明显章节标题。',
     excerpts.join('\n\n') || bulletList(filledLines(content).slice(0, MAX_FALLBACK_LINES)),
   ]
-}
-
-/** Whether a raw copy holds text that the summary of its source doesn't show. */
-export function summaryLeavesTextOut(rawCopy: string, title: string): boolean {
-  const { body } = stripFrontmatter(rawCopy)
-  const titleLines = `# ${title}\n\n`
-  const sections = splitMarkdownSections(body.startsWith(titleLines) ? body.slice(titleLines.length) : body)
-  const isCut = (section: MarkdownSection) =>
-    bodyLines(section).length > MAX_EXCERPT_LINES ||
-    filledLines(section.text).some(line => line.length > MAX_BULLET_LENGTH)
-  return sections.length > MAX_EXCERPT_SECTIONS || sections.some(isCut)
 }
 
 const filledLines = (text: string): string[] =>

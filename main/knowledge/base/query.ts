@@ -2,14 +2,11 @@ import type { KnowledgeTags } from '../../../common/knowledge/records'
 import { type IndexedPage, type PageChunk, type PagedIndex, toSearchChunk } from './index-file'
 import { RELATIVE_PATHS } from './layout'
 import { flattenTags, normalizeKnowledgeTags, normalizeStringList, TAG_FIELDS } from './metadata'
-import { containsValue, type ScoredChunk, Scorer } from './scoring'
+import { containsValue, findBestChunks, type ScoredChunk } from './scoring'
 import { currentSearchIndex, searchIndexOf } from './search-index'
 
 const DEFAULT_QUERY_LIMIT = 5
 const MAX_QUERY_LIMIT = 10
-const SNIPPET_BEFORE = 100
-const SNIPPET_AFTER = 160
-const MAX_SNIPPET_TOKENS = 50
 
 export interface KnowledgeQueryInput {
   question: string
@@ -41,23 +38,15 @@ function search(input: KnowledgeQueryInput, findIndex: () => PagedIndex | undefi
   if (!question) throw new Error('knowledge_query requires question.')
   const limit = Math.floor(Math.min(MAX_QUERY_LIMIT, Math.max(1, input.limit ?? DEFAULT_QUERY_LIMIT)))
   const filters = filtersOf(input)
-  const scorer = new Scorer(question, filters)
   const { pages = [], updatedAt } = findIndex() ?? {}
-
-  const best: ScoredChunk[] = []
-  let [totalChunks, filteredChunks] = [0, 0]
-  for (const page of pages) {
-    const chunks = passingChunks(page, filters)
-    totalChunks += page.chunks.length
-    filteredChunks += chunks.length
-    for (const scored of scorer.score(page, chunks, best[limit - 1]?.score ?? 0)) {
-      if (scored.score <= (best[limit - 1]?.score ?? 0)) continue
-      best.splice(best.findLastIndex(({ score }) => score >= scored.score) + 1, 0, scored)
-      best.splice(limit)
-    }
-  }
-
-  const matches = best.map(scored => toMatch(scored, scorer, filters))
+  const passing = pages
+    .map(page => ({ page, chunks: passingChunks(page, filters) }))
+    .filter(({ chunks }) => chunks.length > 0)
+  const totalChunks = pages.reduce((sum, { chunks }) => sum + chunks.length, 0)
+  const filteredChunks = passing.reduce((sum, { chunks }) => sum + chunks.length, 0)
+  const matches = findBestChunks(question, passing, filters, limit).map(scored =>
+    toMatch(scored, question.toLowerCase(), filters),
+  )
   const citations = matches
     .filter(({ path }, place) => matches.findIndex(match => match.path === path) === place)
     .map(({ pageId, path, title }) => ({ pageId, path, title }))
@@ -113,7 +102,7 @@ const isMereHeading = ({ headingPath, text }: PageChunk, title: string, next: Pa
   headingPath.endsWith(text) &&
   (text === `# ${title}` || `${next.headingPath} > `.startsWith(`${headingPath} > `))
 
-function toMatch(scored: ScoredChunk, { phrase, tokens }: Scorer, { scope }: Filters) {
+function toMatch(scored: ScoredChunk, phrase: string, { scope }: Filters) {
   const { page, score, matchedLabels, matchedTags } = scored
   const { title, path, chunkId, pageId, sourceIds, headingPath, charStart, charEnd, text } = toSearchChunk(
     page,
@@ -134,7 +123,7 @@ function toMatch(scored: ScoredChunk, { phrase, tokens }: Scorer, { scope }: Fil
     hasLabels && 'labels matched the query or filters',
     hasTags && 'controlled tags matched the query or filters',
     scope !== '' && 'scope matched path, title, heading, source, page, tag, or keyword',
-    scored.tokenPoints > 0 && 'lexical tokens matched local wiki text',
+    scored.hasPieces && 'lexical tokens matched local wiki text',
   ]
   return {
     title,
@@ -146,7 +135,7 @@ function toMatch(scored: ScoredChunk, { phrase, tokens }: Scorer, { scope }: Fil
     charStart,
     charEnd,
     score,
-    snippet: snippetFor(text, headingPath, tokens),
+    snippet: withoutHalves(scored.snippet).replace(/\s+/g, ' ').trim(),
     evidenceType,
     confidenceBand: confidenceBand(score, evidenceType),
     matchedLabels,
@@ -158,27 +147,6 @@ function toMatch(scored: ScoredChunk, { phrase, tokens }: Scorer, { scope }: Fil
 function confidenceBand(score: number, evidence: EvidenceType): 'strong' | 'medium' | 'weak' {
   if (evidence === 'exact_title_match' || score >= 24) return 'strong'
   return evidence === 'tag_match' || evidence === 'keyword_exact' || score >= 8 ? 'medium' : 'weak'
-}
-
-/**
- * The piece of the text in which most words of the question stand together. The heading has nearly always some of them,
- * and is no answer.
- */
-function snippetFor(text: string, headingPath: string, tokens: readonly string[]): string {
-  const [firstLine = ''] = text.split('\n', 1)
-  const body = (headingPath.endsWith(firstLine) && text.slice(firstLine.length).trim()) || text
-  const lowerBody = body.toLowerCase()
-  const found = tokens.filter(token => lowerBody.includes(token)).slice(0, MAX_SNIPPET_TOKENS)
-  const pieces = found.map(token => {
-    const place = lowerBody.indexOf(token)
-    const piece = body.slice(Math.max(0, place - SNIPPET_BEFORE), place + token.length + SNIPPET_AFTER)
-    const lowerPiece = piece.toLowerCase()
-    return { piece, words: found.filter(other => lowerPiece.includes(other)).length }
-  })
-  const [best] = pieces.sort((one, other) => other.words - one.words)
-  return withoutHalves(best?.piece ?? body.slice(0, SNIPPET_BEFORE + SNIPPET_AFTER))
-    .replace(/\s+/g, ' ')
-    .trim()
 }
 
 /** Chunks and snippets are cut by code units, also through an emoji, and a model's endpoint refuses half of one. */

@@ -2,7 +2,14 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorText } from '../../../common/error-text'
 import { createPageId } from './identifiers'
-import { type IndexedPage, type PagedIndex, readSearchIndex, toPagedIndex, writeSearchIndex } from './index-file'
+import {
+  type IndexedPage,
+  isSearchIndexOutdated,
+  type PagedIndex,
+  readSearchIndex,
+  toPagedIndex,
+  writeSearchIndex,
+} from './index-file'
 import { RELATIVE_PATHS } from './layout'
 import { isoNow, type KnowledgeManifest, type KnowledgeSourceRecord, readKnowledgeManifest } from './manifest'
 import { mergeKnowledgeTags, normalizeStringList } from './metadata'
@@ -116,6 +123,11 @@ export function searchIndexOf(root: string): SearchIndex {
 export function currentSearchIndex(root: string): PagedIndex {
   const index = searchIndexOf(root)
   return index.ifCurrent() ?? index.rebuild()
+}
+
+/** So that the first question after an upgrade needn't wait for it. */
+export function renewOutdatedSearchIndex(root: string): void {
+  if (isSearchIndexOutdated(root)) currentSearchIndex(root)
 }
 
 export async function flushSearchIndexes(): Promise<void> {

@@ -1,18 +1,21 @@
 import { readFileSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
+import { endingsOf, fileEnding } from '../../../common/file-kinds'
+import { textEncodingOf } from '../../../platform/text-encoding'
+import { withWholeWords } from '../extraction/broken-words'
 import { MAX_TEXT_FILE_BYTES, TOO_LARGE } from '../extraction/extraction-limits'
 import { decodeForReaders } from '../file-resources/text-decoding'
 
 const MAX_TEXT_SOURCE_BYTES = 1_000_000
-const TEXT_EXTENSIONS = '.csv .css .html .json .log .md .markdown .rtf .text .tsv .txt .xml .yaml .yml'.split(' ')
+/** Of files that are taken in as they lie. An import reads more kinds, and keeps their text as Markdown. */
+const TEXT_ENDINGS = endingsOf(({ reading }) => reading === 'text', 'conf env htm ini toml')
 
 export type KnowledgeSourceReading = { kind: 'text'; content: string } | { kind: 'ref'; reason: string }
 
 /** Why a file can only be registered. Extracted text has been measured in characters already. */
 export function reasonForReference(path: string, size: number, isExtracted: boolean): string | undefined {
-  const extension = extname(path).toLowerCase()
-  if (!TEXT_EXTENSIONS.includes(extension)) {
-    return `暂不支持自动提取该文件类型（${extension || '无扩展名'}），已作为资料引用登记`
+  if (!TEXT_ENDINGS.includes(fileEnding(path))) {
+    return `暂不支持自动提取该文件类型（${extname(path).toLowerCase() || '无扩展名'}），已作为资料引用登记`
   }
   return size > (isExtracted ? MAX_TEXT_FILE_BYTES : MAX_TEXT_SOURCE_BYTES) ? TOO_LARGE : undefined
 }
@@ -21,17 +24,22 @@ export function readSource(path: string, isExtracted: boolean): KnowledgeSourceR
   const stats = statSync(path)
   if (!stats.isFile()) throw new Error(`Source is not a file: ${path}`)
   const reason = reasonForReference(path, stats.size, isExtracted)
-  return reason ? { kind: 'ref', reason } : { kind: 'text', content: cleanKnowledgeSourceContent(readTextFile(path)) }
+  if (reason) return { kind: 'ref', reason }
+  const content = cleanKnowledgeSourceContent(readTextFile(path))
+  return { kind: 'text', content: isExtracted ? content : withWholeWords(path, content) }
 }
 
-export const readTextFile = (path: string): string => decodeForReaders(readFileSync(path))
+export function readTextFile(path: string): string {
+  const bytes = readFileSync(path)
+  if (!textEncodingOf(bytes)) throw new Error(`The encoding of ${path} is not known.`)
+  return decodeForReaders(bytes)
+}
 
 export const cleanKnowledgeSourceContent = (text: string): string =>
   text
     .replace(/^\uFEFF/, '')
     .replace(/\r\n?/g, '\n')
     .replace(/[^\t\n -~\x80-\uffff]/g, '')
-    .replace(/([\p{L}\p{N}])-\n([\p{L}\p{N}])/gu, '$1$2')
     // Without the look back, each blank of a long run would be tried as its beginning.
     .replace(/(?<![ \t])[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')

@@ -1,10 +1,13 @@
 // Prints the text of the document whose path it is given, as one JSON object, and ends by itself: `process.exit`
 // could cut the output off.
+
 import { extname } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { errorText } from '../../../common/error-text'
+import { MIB } from '../../../common/limits'
 import { DOCUMENT_WORKER_MEMORY_MB, type DocumentWorkerAnswer } from '../../../platform/document-worker'
-import { isKnowledgeExtractionTooLargeError, MIB, tooLargeReason } from './extraction-limits'
+import { isKnowledgeExtractionTooLargeError, tooLargeReason } from './extraction-limits'
+import { extractHtmlMarkdown } from './html-page'
 import { extractPdfText } from './pdf-text'
 import { extractDocxMarkdown, extractPptxMarkdown } from './word-and-slides'
 import { extractXlsxMarkdown } from './workbook'
@@ -36,6 +39,9 @@ function extract(path: string): Promise<string> | string {
       return extractDocxMarkdown(path)
     case '.pptx':
       return extractPptxMarkdown(path)
+    case '.html':
+    case '.htm':
+      return extractHtmlMarkdown(path)
     case '.pdf':
       watchFromAside(path)
       return extractPdfText(path)

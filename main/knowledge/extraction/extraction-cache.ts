@@ -1,14 +1,17 @@
 import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { fileKindOf } from '../../../common/file-kinds'
 import { MAX_DOCUMENT_CHARS } from '../../../platform/document-worker'
 import { writeFileAtomic } from '../../store/atomic-write'
 import { slugOf } from '../base/identifiers'
 import { RELATIVE_PATHS } from '../base/layout'
 import { hasTitleLine } from '../base/markdown-sections'
 import { cleanKnowledgeSourceContent, readTextFile } from '../base/source-text'
+import { withWholeWords } from './broken-words'
 import { MAX_TEXT_FILE_BYTES } from './extraction-limits'
 
 const MIN_USEFUL_TEXT_CHARS = 20
+const PICTURED = ['pdf', 'document', 'presentation']
 /** Leaves room for the fingerprint, and for what a temporary name adds. */
 const MAX_SLUG_BYTES = 186
 
@@ -33,7 +36,9 @@ const endingOf = ({ fingerprint }: ExtractionSource, isFromCloud: boolean) =>
 const nameOf = (source: ExtractionSource, isFromCloud: boolean) =>
   slugOf(basename(source.path), 'knowledge-source', MAX_SLUG_BYTES) + endingOf(source, isFromCloud)
 
-const isUseful = (markdown: string): boolean => markdown.trim().length >= MIN_USEFUL_TEXT_CHARS
+/** The text of a document may be a picture, with only a page number beside it. Of all others each word counts. */
+const isUseful = ({ path }: ExtractionSource, markdown: string): boolean =>
+  markdown.trim().length >= (PICTURED.includes(fileKindOf(path)?.family ?? '') ? MIN_USEFUL_TEXT_CHARS : 1)
 
 /** A document that came earlier under another name is not read again. A text file is: that costs nothing. */
 export async function readCachedExtraction(
@@ -48,7 +53,7 @@ export async function readCachedExtraction(
   const own = [nameOf(source, false), nameOf(source, true)].filter(name => present.includes(name))
   for (const name of underOtherNames ? [...own, ...present] : own) {
     const markdown = readFileSync(join(folder, name), 'utf8')
-    if (!isUseful(markdown)) continue
+    if (!isUseful(source, markdown)) continue
     const isFromCloud = name.endsWith(endingOf(source, true))
     if (own.includes(name)) return describe(source, markdown, isFromCloud)
     const retitled = markdown.replace(/^# .+$/m, () => `# ${basename(source.path)}`)
@@ -62,11 +67,11 @@ export async function storeExtractedText(
   text: string,
   isFromCloud: boolean,
 ): Promise<StoredText> {
-  const cleaned = cleanKnowledgeSourceContent(text)
+  const cleaned = withWholeWords(source.path, cleanKnowledgeSourceContent(text))
   if (cleaned.length > MAX_DOCUMENT_CHARS) return 'too-large'
   const needsTitle = !/^---[^\S\n]*\n/.test(cleaned) && !hasTitleLine(cleaned)
   const markdown = `${needsTitle ? `# ${basename(source.path)}\n\n` : ''}${cleaned}\n`
-  return cleaned && isUseful(markdown) ? write(source, markdown, isFromCloud) : 'too-short'
+  return cleaned && isUseful(source, markdown) ? write(source, markdown, isFromCloud) : 'too-short'
 }
 
 export async function storeTextFile(source: ExtractionSource): Promise<StoredText> {

@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { MIB } from '../../../common/limits'
 import { MAX_DOCUMENT_CHARS } from '../../../platform/document-worker'
 
-export const MIB = 1024 * 1024
 export const MAX_DOCUMENT_FILE_BYTES = 200 * MIB
 export const MAX_TEXT_FILE_BYTES = 16 * MIB
 
@@ -13,6 +13,8 @@ const WORKBOOK_TOO_LARGE =
 export const isWorkbook = (path: string): boolean => extname(path).toLowerCase() === '.xlsx'
 
 export const tooLargeReason = (path: string): string => (isWorkbook(path) ? WORKBOOK_TOO_LARGE : TOO_LARGE)
+
+const OLD_CONTAINER = Buffer.from([0xd0, 0xcf, 0x11, 0xe0])
 
 export class KnowledgeExtractionTooLargeError extends Error {
   override readonly name = 'KnowledgeExtractionTooLargeError'
@@ -30,8 +32,13 @@ export function assertWithin(amount: number, limit: number): void {
 }
 
 export async function readDocument(path: string, maxBytes = MAX_DOCUMENT_FILE_BYTES): Promise<Buffer> {
-  assertWithin((await stat(path)).size, maxBytes)
-  return readFile(path)
+  const { size } = await stat(path)
+  assertWithin(size, maxBytes)
+  if (size === 0) throw new Error('The file is empty.')
+  const bytes = await readFile(path)
+  // Office programs put an encrypted document into a container of their old formats.
+  if (bytes.subarray(0, 4).equals(OLD_CONTAINER)) throw new Error('The file is encrypted, or in an old format.')
+  return bytes
 }
 
 /** The text of a document, which fails as soon as it grows too long. */

@@ -1,4 +1,3 @@
-import { crc32 } from 'node:zlib'
 import { inflateEntry, walkZipDirectory, ZipError } from '../../digital-humans/zip/zip-directory'
 import { KnowledgeExtractionTooLargeError } from './extraction-limits'
 
@@ -6,6 +5,7 @@ const DAMAGE = {
   'end-record': 'Invalid zip file.',
   'central-directory': 'Invalid zip central directory.',
   'local-header': 'Invalid zip local file header.',
+  damaged: 'Damaged zip entry.',
 }
 
 export interface ZipReadOptions {
@@ -26,7 +26,6 @@ export function readZipEntries(archive: Buffer, options: ZipReadOptions = {}): M
       if (include && !include(name)) continue
       const content = inflateEntry(archive, entry, Math.min(maxEntryBytes, room))
       if (!content) continue
-      if (crc32(content) !== entry.checksum) throw new Error('Damaged zip entry.')
       room -= content.length
       entries.set(name, content)
     }

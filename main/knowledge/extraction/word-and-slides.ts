@@ -1,21 +1,25 @@
 import { basename } from 'node:path'
-import { BoundedLines, MIB, readDocument } from './extraction-limits'
+import { MIB } from '../../../common/limits'
+import { BoundedLines, readDocument } from './extraction-limits'
 import { readZipEntries } from './package-entries'
-import { scanXml } from './xml-elements'
+import { attributesOf, scanXml } from './xml-elements'
 
 const MAX_UNPACKED_BYTES = 64 * MIB
 /** Word on the web gives it a number. */
 const WORD_PART = /^word\/document\d*\.xml$/
+const NOTE_PARTS = ['word/footnotes.xml', 'word/endnotes.xml']
 const SLIDE_PART = /^ppt\/slides\/slide(\d+)\.xml$/
 
-/** One line for each paragraph. Empty for a document without text. */
+/** One line for each paragraph, each note and each row of a table. Empty for a document without text. */
 export async function extractDocxMarkdown(path: string): Promise<string> {
-  const [part] = (await readParts(path, name => WORD_PART.test(name))).values()
-  const paragraphs = part ? paragraphsOf(part, 'w') : []
-  if (paragraphs.length === 0) return ''
+  const parts = await readParts(path, name => WORD_PART.test(name) || NOTE_PARTS.includes(name))
+  const [document] = [...parts].flatMap(([name, part]) => (NOTE_PARTS.includes(name) ? [] : [part]))
+  const notes = new Map(NOTE_PARTS.flatMap(name => [...notesOf(parts.get(name))]))
+  const body = linesOf(document, 'w', notes)
+  if (body.length === 0) return ''
   const lines = new BoundedLines()
   lines.add(`# ${basename(path)}`, '')
-  for (const paragraph of paragraphs) lines.add(paragraph)
+  for (const line of body) lines.add(line.text)
   lines.add('')
   return lines.text()
 }
@@ -23,15 +27,15 @@ export async function extractDocxMarkdown(path: string): Promise<string> {
 /** A heading and a list for each slide that has text. Empty when none has. */
 export async function extractPptxMarkdown(path: string): Promise<string> {
   const slides = [...(await readParts(path, name => SLIDE_PART.test(name)))]
-    .map(([name, part]) => ({ number: Number(SLIDE_PART.exec(name)?.[1]), paragraphs: paragraphsOf(part, 'a') }))
-    .filter(({ paragraphs }) => paragraphs.length > 0)
+    .map(([name, part]) => ({ number: Number(SLIDE_PART.exec(name)?.[1]), texts: linesOf(part, 'a') }))
+    .filter(({ texts }) => texts.length > 0)
     .sort((one, other) => one.number - other.number)
   if (slides.length === 0) return ''
   const lines = new BoundedLines()
   lines.add(`# ${basename(path)}`, '')
-  for (const { number, paragraphs } of slides) {
+  for (const { number, texts } of slides) {
     lines.add(`## Slide ${number}`, '')
-    for (const paragraph of paragraphs) lines.add(`- ${paragraph}`)
+    for (const { text, isRow } of texts) lines.add(isRow ? text : `- ${text}`)
     lines.add('')
   }
   return lines.text()
@@ -46,34 +50,123 @@ const SEPARATORS = new Map([
   ['w:noBreakHyphen', '-'],
 ])
 
-/** In the order in which they begin: those of a text box lie inside another one, and follow it. */
-function paragraphsOf(part: Buffer, prefix: 'w' | 'a'): string[] {
-  const [paragraphName, textName] = [`${prefix}:p`, `${prefix}:t`]
-  const paragraphs: string[] = []
-  const open: number[] = []
+interface Line {
+  text: string
+  /** Or the empty line before or behind a table. */
+  isRow?: boolean
+}
+
+interface Table {
+  /** Of the row that is open. */
+  cells: string[]
+  hasRows: boolean
+}
+
+/** The texts of footnotes and endnotes, by the names and ids of what refers to them. */
+function notesOf(part: Buffer | undefined): Map<string, string> {
+  const notes = new Map<string, string>()
+  let key = ''
   let isInText = false
-  // A fallback says the same once more, for older programs.
-  let fallbackDepth = 0
-  function append(text: string): void {
-    const index = open.at(-1)
-    if (fallbackDepth === 0 && index !== undefined) paragraphs[index] += text
-  }
-  scanXml(part.toString(), {
-    open(name) {
-      const separator = SEPARATORS.get(name)
-      if (separator) append(separator)
-      if (name === 'mc:Fallback') fallbackDepth++
-      else if (name === textName) isInText = true
-      else if (name === paragraphName) open.push(paragraphs.push('') - 1)
+  const append = (text: string) => notes.set(key, (notes.get(key) ?? '') + text)
+  scanXml(part?.toString() ?? '', {
+    open(name, tag) {
+      if (name === 'w:footnote' || name === 'w:endnote') key = `${name}Reference ${attributesOf(tag).get('w:id')}`
+      isInText = name === 'w:t'
+      if (SEPARATORS.has(name)) append(' ')
     },
     close(name) {
-      if (name === 'mc:Fallback') fallbackDepth = Math.max(0, fallbackDepth - 1)
-      else if (name === textName) isInText = false
-      else if (name === paragraphName) open.pop()
+      isInText = false
+      if (name === 'w:p') append(' ')
     },
     text(text) {
       if (isInText) append(text)
     },
   })
-  return paragraphs.filter(text => text.trim()).map(text => text.replace(/\s+/g, ' ').trim())
+  return notes
 }
+
+const MOST_JOINED_COLUMNS = 50
+const EMPTY_LINE: Line = { text: '', isRow: true }
+
+/**
+ * In the order in which they begin: the paragraphs of a text box lie inside another one, and follow it. A cell keeps its
+ * column, whatever the cells before it hold. A table inside a cell is text of that cell.
+ */
+function linesOf(part: Buffer | undefined, prefix: 'w' | 'a', notes?: ReadonlyMap<string, string>): Line[] {
+  if (!part) return []
+  const named = (name: string) => `${prefix}:${name}`
+  const [paragraph, text, table, row, cell] = ['p', 't', 'tbl', 'tr', 'tc'].map(named)
+  const lines: Line[] = []
+  const open: number[] = []
+  const found: string[] = []
+  let tableDepth = 0
+  let current: Table | undefined
+  let cellStart: number | undefined
+  let joinedColumns = 1
+  let isInText = false
+  // A fallback says the same once more, for older programs.
+  let fallbackDepth = 0
+  function append(more: string): void {
+    const line = lines[open.at(-1) ?? -1]
+    if (fallbackDepth === 0 && line) line.text += more
+  }
+  function endCell({ cells }: Table): void {
+    const texts = lines.splice(cellStart ?? lines.length).map(line => tidy(line.text))
+    cells.push(texts.filter(Boolean).join(' ').replaceAll('|', '\\|'))
+    while (--joinedColumns > 0) cells.push('')
+    joinedColumns = 1
+    cellStart = undefined
+    // A broken document may end a cell before its paragraphs.
+    while ((open.at(-1) ?? -1) >= lines.length) open.pop()
+  }
+  function endRow(open: Table): void {
+    const { cells } = open
+    open.cells = []
+    if (!cells.some(Boolean)) return
+    const line = (texts: string[]) => ({ text: `| ${texts.join(' | ')} |`, isRow: true })
+    if (!open.hasRows) lines.push(EMPTY_LINE, line(cells), line(cells.map(() => '---')))
+    else lines.push(line(cells))
+    open.hasRows = true
+  }
+  scanXml(part.toString(), {
+    open(name, tag) {
+      const separator = SEPARATORS.get(name)
+      if (separator) append(separator)
+      const note = name.endsWith('noteReference') && notes?.get(`${name} ${attributesOf(tag).get('w:id')}`)
+      if (note && fallbackDepth === 0) found.push(`注：${tidy(note)}`)
+      if (name === 'mc:Fallback') fallbackDepth++
+      else if (name === text) isInText = true
+      else if (name === paragraph) open.push(lines.push({ text: '' }) - 1)
+      else if (name === table && ++tableDepth === 1) current = { cells: [], hasRows: false }
+      else if (tableDepth !== 1) return
+      else if (name === cell) {
+        cellStart = lines.length
+        joinedColumns = Number(attributesOf(tag).get('gridSpan')) || 1
+      } else if (name === 'w:gridSpan' || name === 'w:gridBefore') {
+        const columns = Math.min(Number(attributesOf(tag).get('w:val')) || 1, MOST_JOINED_COLUMNS)
+        if (name === 'w:gridSpan') joinedColumns = columns
+        else current?.cells.push(...Array.from({ length: columns }, () => ''))
+      }
+    },
+    close(name) {
+      if (name === 'mc:Fallback') fallbackDepth = Math.max(0, fallbackDepth - 1)
+      else if (name === text) isInText = false
+      else if (name === paragraph) {
+        open.pop()
+        // A note follows the paragraph that needs it.
+        if (open.length === 0) lines.push(...found.splice(0).map(text => ({ text })))
+      } else if (name === table && tableDepth > 0 && --tableDepth === 0) {
+        if (current?.hasRows) lines.push(EMPTY_LINE)
+        current = undefined
+      } else if (tableDepth !== 1 || !current) return
+      else if (name === cell) endCell(current)
+      else if (name === row) endRow(current)
+    },
+    text(more) {
+      if (isInText) append(more)
+    },
+  })
+  return lines.flatMap(line => (line.isRow ? line : tidy(line.text) ? { text: tidy(line.text) } : []))
+}
+
+const tidy = (text: string): string => text.replace(/\s+/g, ' ').trim()

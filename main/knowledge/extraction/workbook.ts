@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
+import { MIB } from '../../../common/limits'
 import { MAX_DOCUMENT_CHARS } from '../../../platform/document-worker'
-import { assertWithin, BoundedLines, MIB, readDocument } from './extraction-limits'
+import { assertWithin, BoundedLines, readDocument } from './extraction-limits'
 import { normalizeEntryName, readZipEntries } from './package-entries'
 import { attributesOf, scanXml, type XmlVisitor } from './xml-elements'
 

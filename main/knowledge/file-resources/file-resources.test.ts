@@ -1,4 +1,14 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -17,7 +27,7 @@ let indexFile: string
 let projection: FileResourceProjectionService
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'korvane-resources-'))
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'korvane-resources-')))
   indexFile = join(folder, 'index.json')
   vi.stubEnv('KORVANE_RUNTIME_HOME', folder)
   uploads.clear()
@@ -90,6 +100,32 @@ it('refuses a changed file, and an upload of another session', async () => {
     code: 'FILE_RESOURCE_SCOPE_DENIED',
   })
   expect(await projection.list(stranger)).toEqual([])
+})
+
+it('gives the agent no closed file for which a command exchanges one that was judged', async () => {
+  const closed = join(folder, 'closed')
+  const exchange = (path: string) => {
+    rmSync(path)
+    symlinkSync(closed, path)
+  }
+  for (const [name, content, type] of [
+    ['notes.txt', 'Hello', 'text/plain'],
+    ['picture.png', PNG, 'image/png'],
+  ] as const) {
+    uploads.clear()
+    writeFileSync(closed, content)
+    const { storedPath } = upload(name, content, type)
+    // The closed file has the same size and time, so nothing but its place tells them apart.
+    for (const path of [storedPath, closed]) utimesSync(path, 1, 1)
+    const resources = await project()
+    const [{ id: resourceId = '', revision: expectedRevision = '' } = {}] = resources
+    exchange(storedPath)
+    await expect(materialize('t1', resources), name).rejects.toThrow('was exchanged')
+    await expect(resolveNativeInputs(), name).rejects.toThrow('was exchanged')
+    const query = { resourceId, expectedRevision, query: 'text_head', maxResultBytes: 256 } as const
+    const answer = new FileResourceNativeQueryService(projection, vi.fn()).query(query, context)
+    await expect(answer, name).rejects.toThrow('could not be read')
+  }
 })
 
 it('tells the user by its name which mentioned file is gone', async () => {

@@ -1,9 +1,8 @@
-import { open } from 'node:fs/promises'
+import { openJudgedFile } from '../../store/path-containment'
 
-/** The first bytes of a file; fewer only when it is shorter. */
-export async function readBoundedFileSample(path: string, byteCount: number): Promise<Buffer> {
-  const file = await open(path)
-  try {
+/** The first bytes of a file, whose real path has been judged; fewer only when it is shorter. */
+export const readBoundedFileSample = (realPath: string, byteCount: number): Promise<Buffer> =>
+  openJudgedFile(realPath, async file => {
     const sample = Buffer.alloc(byteCount)
     let length = 0
     while (length < byteCount) {
@@ -12,7 +11,4 @@ export async function readBoundedFileSample(path: string, byteCount: number): Pr
       length += bytesRead
     }
     return sample.subarray(0, length)
-  } finally {
-    await file.close()
-  }
-}
+  })

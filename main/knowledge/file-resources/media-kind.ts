@@ -1,4 +1,4 @@
-import { extname } from 'node:path'
+import { fileKindOf } from '../../../common/file-kinds'
 import type { FileCapability } from '../../../common/knowledge/file-resources'
 import { FILE_CAPABILITIES } from './file-resource'
 import { readBoundedFileSample } from './file-sample'
@@ -29,29 +29,15 @@ const MIME_MEDIA_KIND: readonly [RegExp, FileMediaKind][] = [
   [/^(?:text\/|application\/json|application\/xml)/i, 'text'],
 ]
 
-const EXTENSION_MEDIA_KIND: readonly [string[], FileMediaKind][] = [
-  [['.csv', '.tsv', '.xls', '.xlsx', '.xlsm'], 'spreadsheet'],
-  [['.doc', '.docx'], 'document'],
-  [['.ppt', '.pptx'], 'presentation'],
-  [['.pdf'], 'pdf'],
-  [['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.tif', '.tiff'], 'image'],
-  [['.parquet'], 'parquet'],
-  [['.sqlite', '.sqlite3', '.db'], 'database'],
-  [['.json', '.md', '.txt'], 'text'],
-]
+const kindOfType = (mimeType: string) => MIME_MEDIA_KIND.find(([pattern]) => pattern.test(mimeType))?.[1]
 
 /** The content counts before what a file says about itself. Only an archive may be anything, as Office files are. */
 export async function detectFileMediaKind(path: string, displayName: string, mimeType: string): Promise<FileMediaKind> {
   const signature = await detectSignature(path)
   if (signature && signature !== 'archive') return signature
-  const extension = extname(displayName || path).toLowerCase()
-  if (extension === '.csv' || extension === '.tsv') return 'spreadsheet'
-  return (
-    MIME_MEDIA_KIND.find(([pattern]) => pattern.test(mimeType))?.[1] ??
-    EXTENSION_MEDIA_KIND.find(([extensions]) => extensions.includes(extension))?.[1] ??
-    signature ??
-    'binary'
-  )
+  const kind = fileKindOf(displayName || path)
+  if (kind?.family === 'spreadsheet' && kind.reading === 'text') return 'spreadsheet'
+  return kindOfType(mimeType) ?? kindOfType(kind?.type ?? '') ?? signature ?? 'binary'
 }
 
 async function detectSignature(path: string): Promise<FileMediaKind | undefined> {

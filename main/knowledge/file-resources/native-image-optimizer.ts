@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { type ImageSize, LONGEST_SIDE_AMONG_MANY } from '../../../common/image-size'
+import { readJudgedFile } from '../../store/path-containment'
 
 const LONGEST_EDGES = [LONGEST_SIDE_AMONG_MANY, 1600, 1200, 800]
 const QUALITIES = [85, 75, 65]
@@ -25,7 +25,7 @@ export class FileResourceNativeImageOptimizer {
 
   /** The best version within the limit, or nothing. */
   async optimize(request: { absolutePath: string; maxBytes: number }): Promise<Uint8Array | undefined> {
-    const original = await readFile(request.absolutePath)
+    const original = await readJudgedFile(request.absolutePath)
     const size = await this.images.getMetadata(original)
     if (!size || size.width <= 0 || size.height <= 0) return undefined
     const scales = new Set(LONGEST_EDGES.map(edge => Math.min(1, edge / Math.max(size.width, size.height))))

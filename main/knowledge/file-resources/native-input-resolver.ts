@@ -1,5 +1,4 @@
 import { isUtf8 } from 'node:buffer'
-import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type {
   CompleteTextInput,
@@ -9,6 +8,7 @@ import type {
   NativeFileInputIssue,
   TextPreviewInput,
 } from '../../../common/knowledge/file-resources'
+import { readJudgedFile } from '../../store/path-containment'
 import { readBoundedFileSample } from './file-sample'
 import { isOptimizableImageMime, matchesImageSignature, normalizeSupportedImageMime } from './image-types'
 import type { FileResourceNativeImageOptimizer } from './native-image-optimizer'
@@ -141,7 +141,7 @@ export class FileResourceNativeInputResolver {
     const { absolutePath } = file
     const mimeType = normalizeSupportedImageMime(file.mimeType)
     if (mimeType && file.sizeBytes <= maxBytes) {
-      const bytes = await readFile(absolutePath)
+      const bytes = await readJudgedFile(absolutePath)
       await file.confirmUnchanged()
       if (!matchesImageSignature(bytes, mimeType)) {
         return invalidMedia('Image MIME type does not match the file signature.')

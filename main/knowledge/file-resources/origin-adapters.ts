@@ -4,6 +4,7 @@ import type { FileOriginKind } from '../../../common/knowledge/file-resources'
 import type { WorkspaceMaterialAsset } from '../../../common/partners/material'
 import type { StoredAttachment } from '../../../common/sessions/session-types'
 import { shortLogHash } from '../../logging/log-hash'
+import { realPathOfOwnFile } from '../../store/path-containment'
 import { FileResourceError, type FileResourceScope } from './file-resource'
 
 const UNKNOWN_TYPE = 'application/octet-stream'
@@ -17,7 +18,7 @@ export interface FileResourceContext {
   businessWorkspaceCode?: string
 }
 
-/** How an origin looks at this moment. Its path never reaches the model. */
+/** How an origin looks at this moment. */
 export interface FileResourceOriginSnapshot {
   scope: FileResourceScope
   revision: string
@@ -25,6 +26,7 @@ export interface FileResourceOriginSnapshot {
   mimeType: string
   sizeBytes: number
   state: 'ready' | 'unavailable'
+  /** The real path, as its owner has judged it. It never reaches the model. */
   absolutePath: string
   expiresAt?: string
 }
@@ -70,14 +72,14 @@ export function createFileResourceOriginAdapters(owners: FileResourceOriginResol
     async session_upload(id, { workspaceId, sessionId }) {
       const upload = await owners.resolveSessionUpload(sessionId || outOfScope(id), id)
       const { storedPath, name, mimeType } = upload ?? notFound('session upload', id)
-      const file = await inspectFile(storedPath, id, id)
+      const file = await inspectOwnFile(storedPath, id, id)
       return { ...file, scope: scopeOf(workspaceId, sessionId), displayName: name, mimeType: mimeType || UNKNOWN_TYPE }
     },
 
     async material(id, context) {
       const material = (await owners.resolveMaterial(partnerOf(context, id), id)) ?? notFound('material', id)
       return {
-        ...(await inspectFile(material.libraryPath, id, material.updatedAt)),
+        ...(await inspectOwnFile(material.libraryPath, id, material.updatedAt)),
         scope: scopeOf(context.workspaceId),
         displayName: material.originalFileName || material.title,
         mimeType: material.mimeType || UNKNOWN_TYPE,
@@ -117,6 +119,10 @@ async function inspectFile(path: string, id: string, version: string) {
   const revision = revisionOf(version, stats.size, stats.mtimeMs)
   return { absolutePath, sizeBytes: stats.size, revision, state: 'ready' as const }
 }
+
+/** Commands may write where some of these lie. */
+const inspectOwnFile = async (path: string, id: string, version: string) =>
+  inspectFile(await realPathOfOwnFile(path).catch(() => notFound('file', id)), id, version)
 
 const inspectContentFile = async ({ absolutePath, displayName, mimeType, revision }: ContentFile, id: string) => ({
   ...(await inspectFile(absolutePath, id, revision)),

@@ -1,10 +1,6 @@
+import { isTextKind, kindOfEnding } from '../../../common/file-kinds'
 import type { TextEncodingName } from '../../../common/knowledge/file-resources'
-
-const BYTE_ORDER_MARKS: readonly [TextEncodingName, readonly number[]][] = [
-  ['utf-8', [0xef, 0xbb, 0xbf]],
-  ['utf-16le', [0xff, 0xfe]],
-  ['utf-16be', [0xfe, 0xff]],
-]
+import { BYTE_ORDER_MARKS, decodeBytes, textEncodingOf } from '../../../platform/text-encoding'
 
 const TEXT_APPLICATION_MIME_TYPES = new Set([
   'application/json',
@@ -19,13 +15,6 @@ const TEXT_APPLICATION_MIME_TYPES = new Set([
   'application/x-sh',
   'application/x-yaml',
 ])
-
-const TEXT_EXTENSIONS = new Set(
-  (
-    '.c .cc .conf .cpp .css .csv .go .h .hpp .html .ini .java .js .json .jsonl .jsx .log .md .mjs .py .rs .sh .sql ' +
-    '.svg .toml .ts .tsv .tsx .txt .xml .yaml .yml'
-  ).split(' '),
-)
 
 /** What a file says about itself. */
 export interface FileMedia {
@@ -47,9 +36,9 @@ export const fileExtension = (displayName: string): string => /\.[^./\\]*$/.exec
 
 export function isTextMedia({ mimeType, displayName }: FileMedia): boolean {
   const type = normalizeMimeType(mimeType)
-  return (
-    type.startsWith('text/') || TEXT_APPLICATION_MIME_TYPES.has(type) || TEXT_EXTENSIONS.has(fileExtension(displayName))
-  )
+  if (type.startsWith('text/') || TEXT_APPLICATION_MIME_TYPES.has(type)) return true
+  const kind = kindOfEnding(fileExtension(displayName).slice(1))
+  return kind !== undefined && (isTextKind(kind) || kind.type === 'image/svg+xml')
 }
 
 /** Decodes the head of a file, or all of it. The end of a longer file's head may lie inside a character. */
@@ -65,10 +54,11 @@ export function decodeTextSample(
       return decode(bytes.subarray(mark.length), encoding, isTruncated) ?? failure
     }
   }
-  const utf8 = decode(bytes, 'utf-8', isTruncated)
+  // Nearly all bytes are text in some encoding, so only a file that calls itself a text is taken for one.
+  const guessed = isTextMedia(media) ? textEncodingOf(bytes) : undefined
+  const utf8 = guessed?.startsWith('utf-16') ? null : decode(bytes, 'utf-8', isTruncated)
   if (utf8) return utf8
-  // Nearly all bytes are valid GB18030, so only a file that calls itself a text is taken for one.
-  return isTextMedia(media) ? (decode(bytes, 'gb18030', isTruncated) ?? failure) : 'unsupported_encoding'
+  return guessed ? (decode(bytes, guessed, isTruncated) ?? failure) : 'unsupported_encoding'
 }
 
 /** A whole file as text, or nothing when it is none. */
@@ -80,8 +70,7 @@ export function decodeWholeText(bytes: Uint8Array, media: FileMedia): DecodedTex
 /**
  * A file that somebody calls a text, as far as it can be read. Spreadsheet programs in China write GB18030 and UTF-16.
  */
-export const decodeForReaders = (bytes: Buffer): string =>
-  decodeWholeText(bytes, { mimeType: 'text/plain', displayName: '' })?.text ?? bytes.toString()
+export const decodeForReaders = (bytes: Buffer): string => decodeBytes(bytes, textEncodingOf(bytes))
 
 /** Strict: a wrong byte makes the whole text wrong. Of a truncated text, an unfinished last character is left out. */
 function decode(bytes: Uint8Array, encoding: TextEncodingName, isTruncated: boolean): DecodedText | null {

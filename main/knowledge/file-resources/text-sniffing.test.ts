@@ -71,7 +71,7 @@ describe('a preview', () => {
     ['invalid_input', { ...sample('abc'), maxSampleRows: 6 }],
     ['unsafe_text_content', sample('a\fb')],
     ['unsafe_text_content', sample('a\u0085b')],
-    ['unsafe_text_content', sample(Buffer.from('plain', 'utf16le').toJSON().data)],
+    ['unsafe_text_content', sample('a\0\0b')],
     ['unsupported_encoding', sample(GB18030_HELLO, binary)],
     ['unsupported_encoding', sample([0x61, 0xe4, 0xbd], binary)],
     ['truncated_encoding_boundary', sample([0xef, 0xbb], longer)],

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, constants, copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { cutText } from '../../../common/cut-text'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import { sha256 } from '../../../platform/sha256'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { explainFullDisk } from '../../store/full-disk'
+import { copyJudgedFile } from '../../store/path-containment'
 import type { FileResourceContext } from './origin-adapters'
 import type { FileResourceProjectionService } from './projection-service'
 
@@ -45,8 +46,14 @@ export class TurnExecutionWorkspace {
 
 async function removeInputs(sessionFolder: string): Promise<void> {
   const entries = await readdir(sessionFolder, { withFileTypes: true }).catch(() => [])
-  const runs = entries.filter(entry => entry.isDirectory())
-  await Promise.all(runs.map(({ name }) => rm(join(sessionFolder, name, 'inputs'), { recursive: true, force: true })))
+  const runs = entries.filter(entry => entry.isDirectory()).map(({ name }) => join(sessionFolder, name))
+  await Promise.all(
+    runs.map(async run => {
+      await rm(join(run, 'inputs'), { recursive: true, force: true })
+      // A turn that has left something else keeps its folder.
+      await rmdir(run).catch(() => {})
+    }),
+  )
 }
 
 function uniqueSafeName(displayName: string, resourceId: string, usedNames: Set<string>): string {
@@ -67,7 +74,7 @@ function uniqueSafeName(displayName: string, resourceId: string, usedNames: Set<
 async function copyReadOnly(source: string, target: string): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`
   try {
-    await copyFile(source, temporary, constants.COPYFILE_FICLONE)
+    await copyJudgedFile(source, temporary)
     // Not every disk knows modes; the permissions of the turn protect the copy as well.
     await chmod(temporary, 0o444).catch(() => {})
     await rename(temporary, target)

@@ -61,10 +61,8 @@ function outcomeOf(event: SessionEvent): Outcome | undefined {
     }
     case 'error':
       return { runs: 'newest', change: { status: 'failed', error: event.error } }
-    case 'typed_error': {
-      const error = event.error.message || event.error.title || 'Runnable agent failed'
-      return { runs: 'newest', change: { status: 'failed', error } }
-    }
+    case 'typed_error':
+      return { runs: 'newest', change: { status: 'failed', error: event.error.message } }
     case 'complete':
       // The answer may still come, such as after work in the background.
       return { runs: 'unanswered', change: { status: 'submitted' } }

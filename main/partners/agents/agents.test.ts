@@ -3,13 +3,12 @@ import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import type { RunnableAgentInput } from '../../../common/partners/runnable-agent'
 import type { SessionEventBody } from '../../../common/sessions/session-events'
 import { saveSourceConfig } from '../../config/sources/sources'
-import { SessionManager } from '../../sessions/session-manager'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../../sessions/session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../../sessions/testing/open-turns'
 import { answer, hold, ScriptedBackend } from '../../sessions/testing/scripted-backend'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
-import { createAiSessionService } from '../facade/create-ai-session-service'
+import { createAiSessionService } from '../facade/ai-session-service'
 import { SqliteAgentRunStore } from './agent-run-store'
 import { AgentVersionStorage } from './agent-version-storage'
 import { type AgentBindings, RunnableAgentService } from './runnable-agent-service'
@@ -32,7 +31,7 @@ beforeEach(() => {
   files = new FileAssetService(database, new AppStorageLayout({ userData: folder, home: folder, logs: folder }))
   const cloud = { ask: () => Promise.reject(new Error('No cloud')) }
   const appRuns = { cancelBindingsForSession: async () => {} }
-  const sessions = createAiSessionService({ sessions: new SessionManager(services), files, cloud, appRuns })
+  const sessions = createAiSessionService({ sessions: services, files, cloud, appRuns })
   bound = []
   const bindings: AgentBindings = {
     workspaceAgentBindingResolver: folder => (folder === root ? bound : []),
@@ -45,7 +44,7 @@ beforeEach(() => {
   versions = new AgentVersionStorage(database, files)
   agents = new RunnableAgentService(new RunnableAgentStorage(database, files), runs, sessions, versions, bindings)
   const { publisher } = services
-  const { send } = publisher
+  const send = publisher.send.bind(publisher)
   publisher.send = (session, event: SessionEventBody) => {
     send(session, event)
     agents.handleSessionEvent({ ...event, sessionId: session.id })
@@ -231,10 +230,11 @@ it('says why an agent cannot run, and leaves no run open', async () => {
   agents.createAgent(root, agent('report'))
   expect(await agents.runAgentInSession(id, 'report', {})).toMatchObject({
     status: 'failed',
-    error: 'Runnable agent runtime executor is not configured',
+    error: expect.stringContaining('智能体没有运行起来'),
   })
   allowRuns('failed')
-  expect(await agents.runAgentInSession(id, 'report', {})).toMatchObject({ error: 'RUNTIME_AGENT_SCOPE_DENIED' })
+  const refused = { error: expect.stringContaining('角色不允许') }
+  expect(await agents.runAgentInSession(id, 'report', {})).toMatchObject(refused)
 
   expect(backend.turns).toEqual([])
   expect(agents.listRunsBySession(id).map(({ status }) => status)).toEqual(['failed', 'failed'])

@@ -31,9 +31,9 @@ it('lets the role of a partner run what its chat made, and no longer what it gav
     const skill = '---\nname: x\ndescription: y\n---\nDo it.'
     await getRunnableAgentApplicationPort().create(root, { manifest, skill })
     expect(service.getRuntimePolicy('W1').allowedAgentSlugs).toEqual(['report'])
-    expect(service.getRuntimeRoleProfile('W1')?.toolScope?.agents).toEqual(['report'])
+    expect(service.policy.getRuntimeRoleProfile('W1')?.toolScope?.agents).toEqual(['report'])
     expect(agents.deleteAgentForWorkspace(root, 'report')).toBe(true)
-    expect(service.getRuntimeRoleProfile('W1')?.toolScope?.agents).toEqual([])
+    expect(service.policy.getRuntimeRoleProfile('W1')?.toolScope?.agents).toEqual([])
 
     const scope = createSourceScopeGateway(findPartnerCode, service)
     scope.set(root, ['mail'])

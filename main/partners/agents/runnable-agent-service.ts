@@ -13,6 +13,7 @@ import type {
   RunnableAgentVersion,
 } from '../../../common/partners/runnable-agent'
 import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEvent } from '../../../common/sessions/session-events'
 import type { RuntimeService } from '../../digital-humans/runtime/runtime-service'
 import { createLogger } from '../../logging/debug-logger'
@@ -42,6 +43,15 @@ interface SavedAgent {
 }
 
 const trace = createLogger('runnable-agent-service')
+
+const RUN_FAILED = '智能体没有运行起来。请再试一次；如果一直这样，请重新启动程序。'
+
+/** Why a role may not run an agent, as people read it. */
+const REFUSALS: ReadonlyMap<string, string> = new Map([
+  ['RUNTIME_AGENT_SCOPE_DENIED', '数字伙伴的角色不允许使用这个智能体。请先把它赋能给这个伙伴。'],
+  ['RUNTIME_AGENT_NOT_FOUND', '找不到这个智能体，它可能已被删除。'],
+  ['RUNTIME_AGENT_INVALID_PACKAGE', '这个智能体的内容不完整。请先修改它，再运行。'],
+])
 
 /** The small, reusable agents of partners. All partners share one store; each sees and runs those that it has. */
 export class RunnableAgentService {
@@ -208,12 +218,12 @@ export class RunnableAgentService {
   }
 
   private async findRefusal(request: Parameters<RuntimeRunner['runRuntimeAgent']>[0]): Promise<string | undefined> {
-    if (!this.runtimeRunner) return 'Runnable agent runtime executor is not configured'
+    if (!this.runtimeRunner) return RUN_FAILED
     try {
       const { run } = await this.runtimeRunner.runRuntimeAgent(request)
-      return run.status === 'failed' ? run.error || 'Runnable agent failed' : undefined
+      return run.status === 'failed' ? (REFUSALS.get(run.error ?? '') ?? RUN_FAILED) : undefined
     } catch (error) {
-      return errorText(error)
+      return parseError(error).message
     }
   }
 
@@ -221,7 +231,7 @@ export class RunnableAgentService {
     const run = this.runs.get(runId)
     // The session may have told it already.
     if (run?.status === 'queued' || run?.status === 'running') {
-      this.runs.update(runId, { status: 'failed', error: errorText(error) })
+      this.runs.update(runId, { status: 'failed', error: parseError(error).message })
     }
   }
 }

@@ -1,4 +1,5 @@
 import type { CliConnectorView } from '../../../common/partners/cli-connector'
+import { strangersText } from '../../../common/strangers-text'
 
 const GUIDANCE =
   'Current host checks for this workspace. CLI connectors use Skills and do not appear in MCP sources. Enabled is workspace intent; installed Skills alone do not prove authentication. Authorization does not prove access to every API or scope. A failed check means unknown, not logged out.'
@@ -18,5 +19,5 @@ export function formatConnectorContext(views: readonly CliConnectorView[]): stri
     checkedAt,
     authentication: status === 'failed' ? 'unknown' : authenticated ? 'authenticated' : 'needs_auth',
   }))
-  return ['<cli_connectors>', GUIDANCE, JSON.stringify(entries, null, 2), '</cli_connectors>'].join('\n')
+  return ['<cli_connectors>', GUIDANCE, strangersText(JSON.stringify(entries, null, 2)), '</cli_connectors>'].join('\n')
 }

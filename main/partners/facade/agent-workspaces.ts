@@ -1,17 +1,18 @@
 import type { Workspace, WorkspaceDefaults } from '../../../common/config/stored-config'
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../config/workspace-config'
 import { addWorkspace, normalizeWorkspaceRootKey } from '../../config/workspaces'
-import type { SessionManager } from '../../sessions/session-manager'
+import type { SessionRegistry } from '../../sessions/registry/session-registry'
 import { expandPath } from '../../store/paths'
-import type { AiSessionModule } from './ai-session-modules'
+import type { OfficialConnector } from './official-connector'
 
 /** The workspaces in which agent sessions run. */
-export class AgentWorkspaces implements AiSessionModule<'workspaces'> {
+export class AgentWorkspaces {
   constructor(
-    private readonly sessions: Pick<SessionManager, 'getWorkspaces' | 'reloadSessions'>,
-    private readonly officialConnector: AiSessionModule<'officialConnector'>,
+    private readonly registry: Pick<SessionRegistry, 'getWorkspaces' | 'reloadSessions'>,
+    private readonly officialConnector: OfficialConnector,
   ) {}
 
+  /** A folder that is a workspace already keeps its configuration and takes the defaults. */
   createWorkspaceAtPath(
     name: string,
     givenRootPath: string,
@@ -27,13 +28,13 @@ export class AgentWorkspaces implements AiSessionModule<'workspaces'> {
       saveWorkspaceConfig(workspace.rootPath, { ...config, defaults: { ...config.defaults, ...defaults } })
     }
     this.officialConnector.ensureOfficialConnectorSource(workspace.rootPath)
-    if (isMoved) this.sessions.reloadSessions()
+    if (isMoved) this.registry.reloadSessions()
     return workspace
   }
 
   /** A workspace that lay in another folder until now keeps its sessions and settings. */
   private move(workspaceId: string | undefined, rootPath: string): boolean {
-    const workspaces = this.sessions.getWorkspaces()
+    const workspaces = this.registry.getWorkspaces()
     const rootKey = normalizeWorkspaceRootKey(rootPath)
     if (workspaces.some(workspace => normalizeWorkspaceRootKey(workspace.rootPath) === rootKey)) return false
     const moved = workspaces.find(({ id }) => id === workspaceId)
@@ -43,7 +44,7 @@ export class AgentWorkspaces implements AiSessionModule<'workspaces'> {
   }
 
   getWorkspaceOrThrow(workspace: string): Workspace {
-    const found = this.sessions
+    const found = this.registry
       .getWorkspaces()
       .find(({ id, name, rootPath }) => id === workspace || name === workspace || rootPath === workspace)
     if (!found) throw new Error(`Workspace not found: ${workspace}`)

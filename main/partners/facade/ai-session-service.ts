@@ -1,105 +1,70 @@
-import type { PermissionMode } from '../../../common/config/permission-modes'
-import type { WorkspaceDefaults } from '../../../common/config/stored-config'
-import type { ThinkingLevel } from '../../../common/config/thinking-levels'
-import type { WorkspaceSettings } from '../../../common/config/workspace-settings'
-import type { LocalProductTaskInput, ProductTaskFollowUpInput } from '../../../common/partners/product-task'
-import type { UserInputResponse } from '../../../common/sessions/session-requests'
-import type {
-  ContentBadge,
-  CreateSessionOptions,
-  SendMessageOptions,
-  StoredAttachment,
-} from '../../../common/sessions/session-types'
-import type { FolderSourceConfig } from '../../../common/sources/source-types'
-import type { SessionPageOptions } from '../../config/sessions/session-state-store'
-import type {
-  AiSessionModules,
-  NewWorkspaceSource,
-  ProductTaskWorkspaceGateway,
-  SourceScopeGateway,
-} from './ai-session-modules'
+import type { HttpRequestClient } from '../../cloud/cloud-http-client'
+import type { SessionManager } from '../../sessions/session-manager'
+import { reinitializeAuth } from '../../sessions/settings/provider-auth'
+import type { FileAssetService } from '../../store/file-assets/file-asset-service'
+import { installOnce } from '../../store/install-once'
+import { AgentWorkspaces } from './agent-workspaces'
+import { LlmConnections } from './llm-connections'
+import { OfficialConnector } from './official-connector'
+import { type AppRunBindings, ProductTaskSessions, type ProductTaskWorkspaceGateway } from './product-task-sessions'
+import { ProvisionedLlm } from './provisioned-llm'
+import { SourceOperations } from './source-operations'
+import type { SourceScopeGateway } from './source-scope-gateway'
+import { WorkspaceImage } from './workspace-image'
+import { WorkspaceSettingsOperations } from './workspace-settings'
 
-/** Agent sessions and their workspaces for pages and product features. What happens stands in the module of a line. */
-export class AiSessionService {
-  constructor(private readonly modules: AiSessionModules) {}
+export interface SessionSurroundings {
+  sessions: SessionManager
+  files: FileAssetService
+  cloud: Pick<HttpRequestClient, 'ask'>
+  appRuns: AppRunBindings
+  /** The application's resources folder. */
+  resourcesRoot?: string
+}
 
-  getWorkspaces = () => this.modules.sessions.getWorkspaces()
-  getSessions = (workspaceId?: string) => this.modules.sessions.getSessions(workspaceId)
-  getSessionsPage = (workspace: string, options?: SessionPageOptions) =>
-    this.modules.sessions.getSessionsPage(workspace, options)
-  getSession = (sessionId: string) => this.modules.sessions.getSession(sessionId)
-  getStoredSession = (sessionId: string) => this.modules.tasks.getStoredSession(sessionId)
-  createSession = (workspaceId: string, options?: CreateSessionOptions) =>
-    this.modules.sessions.createSession(workspaceId, options)
-  renameSession = (sessionId: string, name: string) => this.modules.sessions.renameSession(sessionId, name)
-  archiveSession = (sessionId: string) => this.modules.sessions.archiveSession(sessionId)
-  deleteSession = (sessionId: string) => this.modules.tasks.deleteSession(sessionId)
-  getUnreadSummary = () => this.modules.sessions.getUnreadSummary()
-  setActiveViewingSession = (sessionId: string | null, workspaceId: string) =>
-    this.modules.sessions.setActiveViewingSession(sessionId, workspaceId)
+/** What partners' conversations and their workspaces need beyond the sessions themselves. */
+export type AiSessionService = ReturnType<typeof createAiSessionService>
 
-  createLocalProductTaskSession = (input: LocalProductTaskInput) =>
-    this.modules.tasks.createLocalProductTaskSession(input)
-  followUpLocalProductTask = (input: ProductTaskFollowUpInput) => this.modules.tasks.followUpLocalProductTask(input)
-  sendMessage = (sessionId: string, text: string, attachments?: StoredAttachment[], options?: SendMessageOptions) =>
-    this.modules.sessions.sendMessage(sessionId, text, attachments, options)
-  appendLocalUserMessage = (sessionId: string, content: string, { badges }: { badges?: ContentBadge[] } = {}) =>
-    this.modules.sessions.appendLocalMessage(sessionId, { role: 'user', content, badges })
-  cancelProcessing = (sessionId: string) => this.modules.tasks.cancelProcessing(sessionId)
+// Most operations take a workspace by its id, its name or its root folder.
+export function createAiSessionService(surroundings: SessionSurroundings) {
+  const { sessions, files, cloud, appRuns, resourcesRoot } = surroundings
+  const { registry } = sessions
+  const partnerWorkspaces = installOnce<ProductTaskWorkspaceGateway>('Product task workspace gateway is not configured')
+  const sourceScope = installOnce<SourceScopeGateway>('连接器运行时设置尚未准备好')
+  const officialConnector = new OfficialConnector(registry)
+  const workspaces = new AgentWorkspaces(registry, officialConnector)
+  const connections = new LlmConnections(reinitializeAuth)
+  const tasks = new ProductTaskSessions(sessions, partnerWorkspaces, appRuns)
+  const settings = new WorkspaceSettingsOperations(sessions, workspaces, sourceScope, resourcesRoot)
+  const provisionedLlm = new ProvisionedLlm(cloud, connections, reinitializeAuth)
+  return {
+    sessions,
+    tasks,
+    workspaces,
+    sources: new SourceOperations(sessions, workspaces, officialConnector, sourceScope),
+    settings,
+    image: new WorkspaceImage(workspaces, files),
+    connections,
+    provisionedLlm,
 
-  getPendingPermissions = (sessionId: string) => this.modules.sessions.getPendingPermissions(sessionId)
-  respondToPermission = (sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean) =>
-    this.modules.sessions.respondToPermission(sessionId, requestId, allowed, alwaysAllow)
-  getPendingUserInputRequest = (sessionId: string) => this.modules.sessions.getPendingUserInputRequest(sessionId)
-  respondToUserInput = (sessionId: string, requestId: string, response: UserInputResponse) =>
-    this.modules.sessions.respondToUserInput(sessionId, requestId, response)
+    // Installed by start-up, once the partner profiles exist.
+    setProductTaskWorkspaceGateway: partnerWorkspaces.install,
+    setSourceScopeGateway: sourceScope.install,
 
-  getSessionSources = (sessionId: string) => this.modules.sessions.getSessionSources(sessionId)
-  setSessionSources = (sessionId: string, slugs: string[]) => this.modules.sessions.setSessionSources(sessionId, slugs)
-  setThinkingLevel = (sessionId: string, level: ThinkingLevel) =>
-    this.modules.sessions.setSessionThinkingLevel(sessionId, level)
-  setSessionPermissionMode = (sessionId: string, mode: PermissionMode) =>
-    this.modules.sessions.setSessionPermissionMode(sessionId, mode)
-  setSessionModel = (sessionId: string, model: string) => this.modules.tasks.setSessionModel(sessionId, model)
-
-  setProductTaskWorkspaceGateway = (gateway: ProductTaskWorkspaceGateway) =>
-    this.modules.partnerWorkspaces.install(gateway)
-  setSourceScopeGateway = (gateway: SourceScopeGateway) => this.modules.sourceScope.install(gateway)
-
-  createWorkspaceAtPath = (name: string, rootPath: string, defaults?: WorkspaceDefaults, workspaceId?: string) =>
-    this.modules.workspaces.createWorkspaceAtPath(name, rootPath, defaults, workspaceId)
-  getWorkspaceOrThrow = (workspace: string) => this.modules.workspaces.getWorkspaceOrThrow(workspace)
-  ensureOfficialConnectorSource = (workspaceRootPath: string) =>
-    this.modules.officialConnector.ensureOfficialConnectorSource(workspaceRootPath)
-  ensureOfficialConnectorSources = () => this.modules.officialConnector.ensureOfficialConnectorSources()
-
-  listSources = () => this.modules.sources.listSources()
-  getWorkspaceSources = (workspace: string) => this.modules.sources.getWorkspaceSources(workspace)
-  createWorkspaceSource = (workspace: string, input: NewWorkspaceSource) =>
-    this.modules.sources.createWorkspaceSource(workspace, input)
-  updateWorkspaceSource = (workspace: string, slug: string, patch: Partial<FolderSourceConfig>) =>
-    this.modules.sources.updateWorkspaceSource(workspace, slug, patch)
-  deleteWorkspaceSource = (workspace: string, slug: string) =>
-    this.modules.sources.deleteWorkspaceSource(workspace, slug)
-  authorizeWorkspaceSource = (workspace: string, slug: string) =>
-    this.modules.sources.authorizeWorkspaceSource(workspace, slug)
-  saveWorkspaceSourceCredential = (workspace: string, slug: string, credential: string) =>
-    this.modules.sources.saveWorkspaceSourceCredential(workspace, slug, credential)
-
-  getWorkspaceSettings = (workspace: string) => this.modules.settings.getWorkspaceSettings(workspace)
-  updateWorkspaceSetting = (workspace: string, key: keyof WorkspaceSettings, value: unknown) =>
-    this.modules.settings.updateWorkspaceSetting(workspace, key, value)
-  removeWorkspacePermissionRule = (workspace: string, ruleId: string) =>
-    this.modules.settings.removeWorkspacePermissionRule(workspace, ruleId)
-  readWorkspaceImage = (workspace: string, relativePath: string) =>
-    this.modules.image.readWorkspaceImage(workspace, relativePath)
-  writeWorkspaceImage = (workspace: string, relativePath: string, base64: string, mimeType: string) =>
-    this.modules.image.writeWorkspaceImage(workspace, relativePath, base64, mimeType)
-  listSkills = () => this.modules.settings.listSkills()
-
-  getLlmConnections = () => this.modules.connections.getLlmConnections()
-  getLlmConnectionsWithDefault = () => this.modules.connections.getLlmConnectionsWithDefault()
-  setDefaultLlmConnection = (slug: string) => this.modules.connections.setDefaultLlmConnection(slug)
-  ensureServerManagedLlmConnection = (source: string) => this.modules.provisionedLlm.refresh(source)
-  clearServerManagedLlmAccess = () => this.modules.provisionedLlm.clear()
+    // What other subjects of the program ask of it. Each is the function itself.
+    getWorkspaces: sessions.getWorkspaces,
+    getSession: sessions.getSession,
+    createSession: sessions.createSession,
+    sendMessage: sessions.sendMessage,
+    getStoredSession: tasks.getStoredSession.bind(tasks),
+    cancelProcessing: tasks.cancelProcessing.bind(tasks),
+    deleteSession: tasks.deleteSession.bind(tasks),
+    getLlmConnectionsWithDefault: connections.getLlmConnectionsWithDefault.bind(connections),
+    getWorkspaceSettings: settings.getWorkspaceSettings.bind(settings),
+    createWorkspaceAtPath: workspaces.createWorkspaceAtPath.bind(workspaces),
+    getWorkspaceOrThrow: workspaces.getWorkspaceOrThrow.bind(workspaces),
+    ensureOfficialConnectorSources: officialConnector.ensureOfficialConnectorSources.bind(officialConnector),
+    ensureServerManagedLlmConnection: provisionedLlm.ensureServerManagedLlmConnection.bind(provisionedLlm),
+    clearServerManagedLlmAccess: provisionedLlm.clearServerManagedLlmAccess.bind(provisionedLlm),
+  }
 }

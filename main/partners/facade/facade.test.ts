@@ -8,14 +8,13 @@ import { configureAuthProfileReader } from '../../account/current-profile'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { addLlmConnection } from '../../config/llm/llm-connections'
 import { loadSource, saveSourceConfig } from '../../config/sources/sources'
-import { SessionManager } from '../../sessions/session-manager'
 import { openSessions, type SessionsOfTest } from '../../sessions/testing/open-sessions'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { startRemoteServer } from '../../sources/mcp/testing/remote-server'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
 import type { AiSessionService } from './ai-session-service'
-import { createAiSessionService } from './create-ai-session-service'
+import { createAiSessionService } from './ai-session-service'
 import { LlmConnections } from './llm-connections'
 import { OFFICIAL_CONNECTOR_SLUG } from './official-connector'
 import { ProvisionedLlm } from './provisioned-llm'
@@ -33,8 +32,7 @@ const note =
 
 beforeEach(() => {
   calls.length = 0
-  sessions = openSessions()
-  Object.assign(sessions.services, {
+  sessions = openSessions({
     auth: { completeRequestsForSource: note('completeRequestsForSource') },
     creation: { createSession: note('createSession', { id: 's' }) },
     turnRunner: { cancelProcessing: note('cancelProcessing') },
@@ -43,7 +41,7 @@ beforeEach(() => {
   const { folder, database, services } = sessions
   const files = new FileAssetService(database, new AppStorageLayout({ userData: folder, home: folder, logs: folder }))
   ai = createAiSessionService({
-    sessions: new SessionManager(services),
+    sessions: services,
     files,
     cloud: { ask: () => Promise.reject(new Error('No cloud')) },
     appRuns: { cancelBindingsForSession: () => Promise.reject(new Error('The app hangs')) },
@@ -53,10 +51,10 @@ afterEach(() => sessions.close())
 
 it('starts a conversation in the workspace and under the rules of its partner', async () => {
   const input = { wkpCode: 'W1', sessionName: ' Sales ', systemPromptAppendOverride: null }
-  await expect(ai.createLocalProductTaskSession(input)).rejects.toThrow('Product task workspace gateway')
+  await expect(ai.tasks.createLocalProductTaskSession(input)).rejects.toThrow('Product task workspace gateway')
   const getRuntimePolicy = vi.fn().mockReturnValue({ enabledSourceSlugs: ['crm'], systemPromptAppend: 'Be kind' })
   ai.setProductTaskWorkspaceGateway({ ensureSessionWorkspace: async () => sessions.workspace, getRuntimePolicy })
-  await ai.createLocalProductTaskSession(input)
+  await ai.tasks.createLocalProductTaskSession(input)
   expect(getRuntimePolicy).toHaveBeenCalledWith('W1', undefined)
   expect(calls).toEqual([
     [
@@ -72,7 +70,7 @@ it('starts a conversation in the workspace and under the rules of its partner', 
 it('keeps sessions and settings of a workspace whose folder moved', async () => {
   const { id } = sessions.workspace
   const sessionId = sessions.storeSession({ name: 'Old talk' })
-  ai.updateWorkspaceSetting(id, 'model', 'best')
+  ai.settings.updateWorkspaceSetting(id, 'model', 'best')
   const moved = ai.createWorkspaceAtPath('Sales', join(sessions.folder, 'Moved'), { workingDirectory: '/work' }, id)
   expect(moved).toMatchObject({ id, rootPath: join(sessions.folder, 'Moved') })
   expect(ai.getWorkspaces()).toEqual([moved])
@@ -83,17 +81,17 @@ it('keeps sessions and settings of a workspace whose folder moved', async () => 
 })
 
 it("offers the maker's connector everywhere, and gives it its name back", async () => {
-  const [source] = await ai.getWorkspaceSources('Sales')
+  const [source] = await ai.sources.getWorkspaceSources('Sales')
   expect(source).toMatchObject({ config: { slug: OFFICIAL_CONNECTOR_SLUG }, credentialStatus: 'missing' })
   if (!source) throw new Error('There is no connector')
   saveSourceConfig(root, { ...source.config, name: 'Mine', enabled: false })
-  expect((await ai.listSources()).map(({ config }) => config)).toEqual([
+  expect((await ai.sources.listSources()).map(({ config }) => config)).toEqual([
     { ...source.config, enabled: false, updatedAt: expect.any(Number) },
   ])
 })
 
 it('changes a source without losing the secrets that the page never saw', async () => {
-  const { config } = await ai.createWorkspaceSource('Sales', {
+  const { config } = await ai.sources.createWorkspaceSource('Sales', {
     name: 'CRM',
     provider: 'custom',
     type: 'api',
@@ -102,7 +100,7 @@ it('changes a source without losing the secrets that the page never saw', async 
   })
   expect(config).toMatchObject({ slug: 'crm', tagline: 'Customers' })
   const api = { baseUrl: 'https://crm.example/v2', authType: 'bearer', googleOAuthClientSecret: 'new' } as const
-  const updated = await ai.updateWorkspaceSource('Sales', 'crm', { slug: 'x', id: 'y', api })
+  const updated = await ai.sources.updateWorkspaceSource('Sales', 'crm', { slug: 'x', id: 'y', api })
   expect(updated.config).toMatchObject({ slug: 'crm', id: config.id, api: { baseUrl: api.baseUrl } })
   expect(JSON.stringify(updated)).not.toMatch(/secret|new/)
   expect((await getSourceCredentialManager().hydratePrivateConfig(updated)).config.api).toEqual({
@@ -111,12 +109,14 @@ it('changes a source without losing the secrets that the page never saw', async 
   })
 
   const mcp = { url: 'https://mcp.example', authType: 'none' } as const
-  expect((await ai.updateWorkspaceSource('Sales', 'crm', { type: 'mcp', mcp })).config).not.toHaveProperty('api')
+  expect((await ai.sources.updateWorkspaceSource('Sales', 'crm', { type: 'mcp', mcp })).config).not.toHaveProperty(
+    'api',
+  )
 })
 
 it('shows how a local server is started, and keeps its key to itself', async () => {
   const args = ['-y', 'plan-server', '--api-key=hunter2']
-  const source = await ai.createWorkspaceSource('Sales', {
+  const source = await ai.sources.createWorkspaceSource('Sales', {
     name: 'Plans',
     provider: 'local-mcp',
     type: 'mcp',
@@ -129,18 +129,18 @@ it('shows how a local server is started, and keeps its key to itself', async () 
 
 it('lets conversations go on that waited for a source, and forgets a deleted one', async () => {
   const api = { baseUrl: 'https://crm.example', authType: 'bearer' } as const
-  await ai.createWorkspaceSource('Sales', { name: 'CRM', provider: 'custom', type: 'api', api })
-  await expect(ai.authorizeWorkspaceSource('Sales', 'crm')).rejects.toThrow('该连接器需要先填写访问凭据')
-  await expect(ai.saveWorkspaceSourceCredential('Sales', 'crm', ' ')).rejects.toThrow('访问凭据不能为空')
+  await ai.sources.createWorkspaceSource('Sales', { name: 'CRM', provider: 'custom', type: 'api', api })
+  await expect(ai.sources.authorizeWorkspaceSource('Sales', 'crm')).rejects.toThrow('该连接器需要先填写访问凭据')
+  await expect(ai.sources.saveWorkspaceSourceCredential('Sales', 'crm', ' ')).rejects.toThrow('访问凭据不能为空')
   expect(calls).toEqual([])
-  const source = await ai.saveWorkspaceSourceCredential('Sales', 'crm', ' key ')
+  const source = await ai.sources.saveWorkspaceSourceCredential('Sales', 'crm', ' key ')
   expect(source.config).toMatchObject({ isAuthenticated: true, connectionStatus: 'connected' })
   expect(await getSourceCredentialManager().getToken(source)).toBe('key')
   expect(calls).toEqual([['completeRequestsForSource', sessions.workspace.id, 'crm']])
 
   const scope = { slugs: ['crm', 'mail'] }
   ai.setSourceScopeGateway({ get: () => scope.slugs, set: (_root, slugs) => Object.assign(scope, { slugs }) })
-  await ai.deleteWorkspaceSource('Sales', 'crm')
+  await ai.sources.deleteWorkspaceSource('Sales', 'crm')
   expect(loadSource(root, 'crm')).toBeNull()
   expect(await getSourceCredentialManager().getToken(source)).toBeNull()
   expect(scope.slugs).toEqual(['mail'])
@@ -150,12 +150,14 @@ it('takes no credential that the service refuses', async () => {
   const server = await startRemoteServer()
   try {
     const mcp = { url: server.url, authType: 'bearer' } as const
-    await ai.createWorkspaceSource('Sales', { name: 'Stock', provider: 'custom', type: 'mcp', mcp })
+    await ai.sources.createWorkspaceSource('Sales', { name: 'Stock', provider: 'custom', type: 'mcp', mcp })
     server.status = 401
-    await expect(ai.saveWorkspaceSourceCredential('Sales', 'stock', 'old key')).rejects.toThrow('Stock不接受这个凭据')
+    await expect(ai.sources.saveWorkspaceSourceCredential('Sales', 'stock', 'old key')).rejects.toThrow(
+      'Stock不接受这个凭据',
+    )
     expect(loadSource(root, 'stock')?.config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' })
     server.status = undefined
-    expect((await ai.saveWorkspaceSourceCredential('Sales', 'stock', 'key')).config.isAuthenticated).toBe(true)
+    expect((await ai.sources.saveWorkspaceSourceCredential('Sales', 'stock', 'key')).config.isAuthenticated).toBe(true)
   } finally {
     await server.stop()
   }
@@ -178,13 +180,13 @@ it.each<[keyof WorkspaceSettings, unknown, unknown]>([
   ],
   ['localMcpEnabled', undefined, false],
 ])('stores the setting %s = %j so that it can be read again', (key, value, expected) => {
-  ai.updateWorkspaceSetting(root, key, value)
+  ai.settings.updateWorkspaceSetting(root, key, value)
   expect(ai.getWorkspaceSettings(root)?.[key]).toEqual(expected)
 })
 
 it('gives no source the slug by which the knowledge base is enabled', async () => {
   const mcp = { transport: 'stdio', command: 'node' } as const
-  const { config } = await ai.createWorkspaceSource('Sales', {
+  const { config } = await ai.sources.createWorkspaceSource('Sales', {
     name: 'Workspace Knowledge',
     provider: 'local-mcp',
     type: 'mcp',
@@ -194,25 +196,27 @@ it('gives no source the slug by which the knowledge base is enabled', async () =
 })
 
 it('refuses settings that do not exist or that nobody keeps', () => {
-  expect(() => ai.updateWorkspaceSetting(root, 'toString' as never, 1)).toThrow('Invalid workspace setting key')
-  expect(() => ai.updateWorkspaceSetting(root, 'enabledSourceSlugs', [])).toThrow('连接器运行时设置尚未准备好')
+  expect(() => ai.settings.updateWorkspaceSetting(root, 'toString' as never, 1)).toThrow(
+    'Invalid workspace setting key',
+  )
+  expect(() => ai.settings.updateWorkspaceSetting(root, 'enabledSourceSlugs', [])).toThrow('连接器运行时设置尚未准备好')
   ai.setSourceScopeGateway({ get: () => [], set: note('set') })
-  expect(() => ai.updateWorkspaceSetting(root, 'enabledSourceSlugs', ['a', 1])).toThrow('Invalid source scope')
+  expect(() => ai.settings.updateWorkspaceSetting(root, 'enabledSourceSlugs', ['a', 1])).toThrow('Invalid source scope')
   expect(calls).toEqual([])
 })
 
 it('lists the skills that come with the program, too', () => {
   process.env.KORVANE_BUILTIN_SKILLS_DIR = join(import.meta.dirname, '../../../resources/bundled-skills')
-  expect(ai.listSkills()).toContainEqual(expect.objectContaining({ slug: 'run-agent', source: 'builtin' }))
+  expect(ai.settings.listSkills()).toContainEqual(expect.objectContaining({ slug: 'run-agent', source: 'builtin' }))
 })
 
 it('shows the last picture of a workspace, of whatever type', () => {
-  ai.writeWorkspaceImage('Sales', 'icon.svg', 'PHN2Zy8+', 'image/svg+xml')
-  expect(ai.readWorkspaceImage('Sales', './ICON.SVG')).toBe('data:image/svg+xml;base64,PHN2Zy8+')
-  ai.writeWorkspaceImage('Sales', 'icon.png', 'iVBORw==', 'image/png')
-  expect(ai.readWorkspaceImage('Sales', 'icon.svg')).toBeNull()
-  expect(ai.readWorkspaceImage('Sales', 'icon.png')).toBe('data:image/png;base64,iVBORw==')
-  expect(() => ai.readWorkspaceImage('Sales', 'images/icon.png')).toThrow('Unsupported workspace image path')
+  ai.image.writeWorkspaceImage('Sales', 'icon.svg', 'PHN2Zy8+', 'image/svg+xml')
+  expect(ai.image.readWorkspaceImage('Sales', './ICON.SVG')).toBe('data:image/svg+xml;base64,PHN2Zy8+')
+  ai.image.writeWorkspaceImage('Sales', 'icon.png', 'iVBORw==', 'image/png')
+  expect(ai.image.readWorkspaceImage('Sales', 'icon.svg')).toBeNull()
+  expect(ai.image.readWorkspaceImage('Sales', 'icon.png')).toBe('data:image/png;base64,iVBORw==')
+  expect(() => ai.image.readWorkspaceImage('Sales', 'images/icon.png')).toThrow('Unsupported workspace image path')
 })
 
 const bootstrap: LlmBootstrap = {
@@ -241,8 +245,10 @@ it("installs the account's model once, as the default, and takes only its key aw
   addLlmConnection({ slug: 'own', name: 'Own', providerType: 'anthropic', authType: 'api_key', createdAt: 1 })
   const { cloud, signIns, connections, llm, key } = openProvisionedLlm()
   const configured = { configured: true, modelCount: 2, firstModel: 'fast' }
-  expect(await Promise.all([llm.refresh('start'), llm.refresh('page')])).toEqual([configured, configured])
-  await llm.refresh('page')
+  expect(
+    await Promise.all([llm.ensureServerManagedLlmConnection('start'), llm.ensureServerManagedLlmConnection('page')]),
+  ).toEqual([configured, configured])
+  await llm.ensureServerManagedLlmConnection('page')
   expect(signIns).toHaveLength(1)
   expect(await key()).toBe('key')
   const { defaultSlug, connections: listed } = await connections.getLlmConnectionsWithDefault()
@@ -250,13 +256,16 @@ it("installs the account's model once, as the default, and takes only its key aw
   expect(listed[1]).toMatchObject({ baseUrl: 'https://gateway.example/', models: ['fast', 'best'], isDefault: true })
 
   cloud.answer = async () => ({ ...bootstrap, modelOffers: [{ code: 'best' }], bootstrapRevision: 2 })
-  expect(await llm.refresh('page')).toMatchObject({ firstModel: 'best' })
+  expect(await llm.ensureServerManagedLlmConnection('page')).toMatchObject({ firstModel: 'best' })
   expect(signIns).toHaveLength(2)
   cloud.answer = async () => ({ ...bootstrap, virtualKey: null })
-  expect(await llm.refresh('page')).toMatchObject({ configured: false, reason: 'invalid-bootstrap' })
+  expect(await llm.ensureServerManagedLlmConnection('page')).toMatchObject({
+    configured: false,
+    reason: 'invalid-bootstrap',
+  })
   expect(await key()).toBe('key')
   cloud.answer = async () => ({ state: 'SUSPENDED' })
-  expect(await llm.refresh('page')).toMatchObject({ configured: false, reason: 'suspended' })
+  expect(await llm.ensureServerManagedLlmConnection('page')).toMatchObject({ configured: false, reason: 'suspended' })
   expect(await key()).toBeNull()
   expect((await connections.getLlmConnectionsWithDefault()).connections[1]).toMatchObject({ isAuthenticated: false })
 })
@@ -264,7 +273,7 @@ it("installs the account's model once, as the default, and takes only its key aw
 it.each<[string, (account: { profile: AuthProfile | null }, llm: ProvisionedLlm) => unknown]>([
   ['the profile is gone', account => Object.assign(account, { profile: null })],
   ['somebody else signed in', account => Object.assign(account, { profile: { id: 2, token: 'bob' } })],
-  ['the access was cleared', (_account, llm) => llm.clear()],
+  ['the access was cleared', (_account, llm) => llm.clearServerManagedLlmAccess()],
 ])('leaves no key behind when settings arrive after %s', async (_case, leave) => {
   const { account, cloud, llm, key } = openProvisionedLlm()
   let arrive = (_settings: LlmBootstrap) => {}
@@ -272,7 +281,7 @@ it.each<[string, (account: { profile: AuthProfile | null }, llm: ProvisionedLlm)
     new Promise(resolve => {
       arrive = resolve
     })
-  const refresh = llm.refresh('page')
+  const refresh = llm.ensureServerManagedLlmConnection('page')
   await leave(account, llm)
   arrive(bootstrap)
   expect(await refresh).toMatchObject({ configured: false, reason: 'account-changed' })

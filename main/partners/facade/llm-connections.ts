@@ -1,10 +1,9 @@
 import { isRunnableLlmConnection, type ListedLlmConnections } from '../../../common/config/llm-connection'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { getDefaultLlmConnection, getLlmConnections, setDefaultLlmConnection } from '../../config/llm/llm-connections'
-import type { AiSessionModule } from './ai-session-modules'
 
 /** The ways to a language model, and which of them is the default. */
-export class LlmConnections implements AiSessionModule<'connections'> {
+export class LlmConnections {
   constructor(private readonly reinitializeAuth: (connectionSlug: string) => Promise<void>) {}
 
   getLlmConnections = getLlmConnections
@@ -23,6 +22,7 @@ export class LlmConnections implements AiSessionModule<'connections'> {
     return { connections: await Promise.all(connections), defaultSlug }
   }
 
+  /** False when the connection can't be the default. */
   async setDefaultLlmConnection(slug: string): Promise<boolean> {
     const previous = getDefaultLlmConnection()
     const isSet = setDefaultLlmConnection(slug)

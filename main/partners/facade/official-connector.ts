@@ -4,8 +4,7 @@ import type { FolderSourceConfig } from '../../../common/sources/source-types'
 import { DATA_SERVICE_ICON_URL, DATA_SERVICE_URL } from '../../config/endpoints'
 import { loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
 import { log } from '../../logging/product-log'
-import type { SessionManager } from '../../sessions/session-manager'
-import type { AiSessionModule } from './ai-session-modules'
+import type { SessionRegistry } from '../../sessions/registry/session-registry'
 
 export const OFFICIAL_CONNECTOR_SLUG = 'tml-korvane-global-search'
 
@@ -24,13 +23,14 @@ const OFFICIAL_CONNECTOR_CONFIG: Omit<FolderSourceConfig, 'id'> = {
 }
 
 /** The maker's own connector, which every workspace offers. */
-export class OfficialConnector implements AiSessionModule<'officialConnector'> {
-  constructor(private readonly sessions: Pick<SessionManager, 'getWorkspaces'>) {}
+export class OfficialConnector {
+  constructor(private readonly registry: Pick<SessionRegistry, 'getWorkspaces'>) {}
 
   ensureOfficialConnectorSources(): void {
-    for (const { rootPath } of this.sessions.getWorkspaces()) this.ensureOfficialConnectorSource(rootPath)
+    for (const { rootPath } of this.registry.getWorkspaces()) this.ensureOfficialConnectorSource(rootPath)
   }
 
+  /** Gives the workspace the maker's connector, switched off. Never fails. */
   ensureOfficialConnectorSource(workspaceRootPath: string): void {
     const slug = OFFICIAL_CONNECTOR_SLUG
     const { name } = OFFICIAL_CONNECTOR_CONFIG

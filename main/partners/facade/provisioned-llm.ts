@@ -12,7 +12,7 @@ import {
   updateLlmConnection,
 } from '../../config/llm/llm-connections'
 import { log } from '../../logging/product-log'
-import type { AiSessionModule } from './ai-session-modules'
+import type { LlmConnections } from './llm-connections'
 
 const CLOUD_LLM_SLUG = 'tamsel-anthropic-compatible'
 
@@ -31,7 +31,7 @@ interface Refresh {
 }
 
 /** The language model that comes with the signed-in account: one fixed connection, whose key leaves with the user. */
-export class ProvisionedLlm implements AiSessionModule<'provisionedLlm'> {
+export class ProvisionedLlm {
   private refreshing: Refresh | undefined
   /** The settings that were installed last. */
   private installed: string | undefined
@@ -39,11 +39,12 @@ export class ProvisionedLlm implements AiSessionModule<'provisionedLlm'> {
 
   constructor(
     private readonly cloud: Pick<HttpRequestClient, 'ask'>,
-    private readonly connections: Pick<AiSessionModule<'connections'>, 'setDefaultLlmConnection'>,
+    private readonly connections: Pick<LlmConnections, 'setDefaultLlmConnection'>,
     private readonly reinitializeAuth: (connectionSlug: string) => Promise<void>,
   ) {}
 
-  async refresh(source: string): Promise<ProvisionedLlmResult> {
+  /** Fetches the account's language model and installs it. The source says in logs who asked. */
+  async ensureServerManagedLlmConnection(source: string): Promise<ProvisionedLlmResult> {
     const token = getCurrentAuthProfile()?.token
     if (!token) return refusal('signed-out')
     if (this.refreshing?.token === token) return this.refreshing.result
@@ -60,7 +61,8 @@ export class ProvisionedLlm implements AiSessionModule<'provisionedLlm'> {
     return result
   }
 
-  clear(): Promise<void> {
+  /** Removes its key. */
+  clearServerManagedLlmAccess(): Promise<void> {
     // Settings that are still on their way belong to the user who leaves.
     this.refreshing = undefined
     return this.change(() => this.removeKey())

@@ -1,4 +1,4 @@
-import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
+import type { CreateSourceInput, FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { redactCommandText } from '../../../platform/journal/command-credentials'
 import { mergeSourceConfigSecrets, splitSourceConfigSecrets } from '../../config/sources/source-secrets'
 import {
@@ -14,23 +14,27 @@ import type { SessionManager } from '../../sessions/session-manager'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import type { InstalledPort } from '../../store/install-once'
 import { refusesCredential } from '../../tools/source-test/refuses-credential'
-import type { AiSessionModule, NewWorkspaceSource, SourceScopeGateway } from './ai-session-modules'
+import type { AgentWorkspaces } from './agent-workspaces'
+import type { OfficialConnector } from './official-connector'
+import type { SourceScopeGateway } from './source-scope-gateway'
+
+export interface NewWorkspaceSource extends CreateSourceInput {
+  tagline?: string
+}
 
 /** The sources of workspaces, as pages list, change and sign in to them. */
-export class SourceOperations implements AiSessionModule<'sources'> {
+export class SourceOperations {
   constructor(
-    private readonly sessions: Pick<
-      SessionManager,
-      'getWorkspaces' | 'completeRequestsForSource' | 'disconnectSources'
-    >,
-    private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
-    private readonly officialConnector: AiSessionModule<'officialConnector'>,
+    private readonly sessions: Pick<SessionManager, 'registry' | 'auth' | 'idlePools'>,
+    private readonly workspaces: Pick<AgentWorkspaces, 'getWorkspaceOrThrow'>,
+    private readonly officialConnector: OfficialConnector,
     private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
   ) {}
 
+  /** The sources of all workspaces. */
   async listSources(): Promise<LoadedSource[]> {
     // A workspace that can't be read must not hide the others.
-    const lists = this.sessions.getWorkspaces().map(({ rootPath }) => this.list(rootPath).catch(() => []))
+    const lists = this.sessions.registry.getWorkspaces().map(({ rootPath }) => this.list(rootPath).catch(() => []))
     return (await Promise.all(lists)).flat()
   }
 
@@ -73,7 +77,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
       rootPath,
       mergeSourceConfigSecrets(mergeSourceConfigSecrets(publicConfig, stored), given),
     )
-    this.sessions.disconnectSources(rootPath)
+    this.sessions.idlePools.disconnectSources(rootPath)
     return requireSource(rootPath, slug, 'Failed to load updated source')
   }
 
@@ -82,7 +86,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
     const source = loadSource(rootPath, slug)
     if (source) await getSourceCredentialManager().deleteAll(source)
     deleteSource(rootPath, slug)
-    this.sessions.disconnectSources(rootPath)
+    this.sessions.idlePools.disconnectSources(rootPath)
     const scope = this.sourceScope.peek()
     const enabled = scope?.get(rootPath) ?? []
     if (enabled.includes(slug)) {
@@ -126,7 +130,7 @@ export class SourceOperations implements AiSessionModule<'sources'> {
   /** Conversations that waited for the source go on. */
   private async finishSignIn({ workspaceRootPath, workspaceId, config }: LoadedSource): Promise<LoadedSource> {
     try {
-      await this.sessions.completeRequestsForSource(workspaceId, config.slug)
+      await this.sessions.auth.completeRequestsForSource(workspaceId, config.slug)
     } catch (error) {
       log.error(`[sources] Failed to continue the sessions that waited for ${config.slug}:`, error)
     }

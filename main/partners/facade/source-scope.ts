@@ -1,6 +1,6 @@
 import { defaultRuntimeToolScope } from '../../digital-humans/runtime/role-defaults'
 import type { WorkspaceSessionService } from '../profile/workspace-session-service'
-import type { SourceScopeGateway } from './ai-session-modules'
+import type { SourceScopeGateway } from './source-scope-gateway'
 
 /** The sources that the role of a folder's partner may use. */
 export function createSourceScopeGateway(

@@ -1,37 +1,33 @@
+import { fileKindOf } from '../../../common/file-kinds'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import type { AiSessionModule } from './ai-session-modules'
+import type { AgentWorkspaces } from './agent-workspaces'
 
 /** The pictures that a workspace may have, of which it has one at a time. */
-const IMAGE_TYPES: Readonly<Record<string, string>> = {
-  'icon.png': 'image/png',
-  'icon.jpg': 'image/jpeg',
-  'icon.jpeg': 'image/jpeg',
-  'icon.webp': 'image/webp',
-  'icon.gif': 'image/gif',
-  'icon.svg': 'image/svg+xml',
-}
+const IMAGE_NAMES = ['png', 'jpg', 'jpeg', 'webp', 'gif', 'svg'].map(ending => `icon.${ending}`)
 
 /** The picture by which the user knows a workspace. */
-export class WorkspaceImage implements AiSessionModule<'image'> {
+export class WorkspaceImage {
   constructor(
-    private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
+    private readonly workspaces: Pick<AgentWorkspaces, 'getWorkspaceOrThrow'>,
     private readonly files: Pick<FileAssetService, 'findByPath' | 'read' | 'write' | 'delete'>,
   ) {}
 
+  /** A data address, or null when there is none. */
   readWorkspaceImage(workspace: string, relativePath: string): string | null {
     const fileName = workspaceImageFileName(relativePath)
     const image = this.files.findByPath('content', this.pathOf(workspace, fileName))
     if (image?.status !== 'available') return null
-    return `data:${IMAGE_TYPES[fileName]};base64,${Buffer.from(this.files.read(image.id)).toString('base64')}`
+    return `data:${fileKindOf(fileName)?.type};base64,${Buffer.from(this.files.read(image.id)).toString('base64')}`
   }
 
+  /** Takes the place of every earlier picture, of whatever type. */
   writeWorkspaceImage(workspace: string, relativePath: string, base64: string, mimeType: string): void {
     if (!mimeType.startsWith('image/')) throw new Error(`Unsupported workspace image mime type: ${mimeType}`)
     const fileName = workspaceImageFileName(relativePath)
     const path = this.pathOf(workspace, fileName)
     const data = Buffer.from(base64, 'base64')
     this.files.write({ storageArea: 'content', relativePath: path, mimeType, data, replace: true })
-    for (const otherName of Object.keys(IMAGE_TYPES)) {
+    for (const otherName of IMAGE_NAMES) {
       const other = otherName !== fileName && this.files.findByPath('content', this.pathOf(workspace, otherName))
       if (other && other.status === 'available') this.files.delete(other.id)
     }
@@ -44,6 +40,6 @@ export class WorkspaceImage implements AiSessionModule<'image'> {
 
 function workspaceImageFileName(path: string): string {
   const name = path.trim().replaceAll('\\', '/').replace(/^\.\//, '').toLowerCase()
-  if (!Object.hasOwn(IMAGE_TYPES, name)) throw new Error(`Unsupported workspace image path: ${path}`)
+  if (!IMAGE_NAMES.includes(name)) throw new Error(`Unsupported workspace image path: ${path}`)
   return name
 }

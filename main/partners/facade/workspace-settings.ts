@@ -3,7 +3,7 @@ import {
   parseCyclablePermissionModes,
   parsePermissionMode,
 } from '../../../common/config/permission-modes'
-import type { LoadedSkill } from '../../../common/config/skill'
+import type { ListedSkill } from '../../../common/config/skill'
 import type { WorkspaceConfig } from '../../../common/config/stored-config'
 import { normalizeThinkingLevel } from '../../../common/config/thinking-levels'
 import type { WorkspaceSettings, WorkspaceSettingsView } from '../../../common/config/workspace-settings'
@@ -19,7 +19,8 @@ import { normalizeTrustedDirectories } from '../../sessions/creation/trusted-dir
 import type { SessionManager } from '../../sessions/session-manager'
 import type { InstalledPort } from '../../store/install-once'
 import { textOrNull } from '../../store/stored-values'
-import type { AiSessionModule, SourceScopeGateway } from './ai-session-modules'
+import type { AgentWorkspaces } from './agent-workspaces'
+import type { SourceScopeGateway } from './source-scope-gateway'
 
 /** Changes the configuration before it is saved. */
 type Change = (config: WorkspaceConfig, value: unknown) => void
@@ -63,22 +64,16 @@ const CHANGES: Record<Exclude<keyof WorkspaceSettings, 'enabledSourceSlugs'>, Ch
 }
 
 /** What a workspace's settings page shows and changes. */
-export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> {
+export class WorkspaceSettingsOperations {
   constructor(
-    private readonly sessions: Pick<
-      SessionManager,
-      | 'getWorkspaces'
-      | 'updateWorkspaceTrustedDirectories'
-      | 'updateWorkspaceFilePermissionMode'
-      | 'forgetWorkspaceApprovals'
-      | 'disconnectSources'
-    >,
-    private readonly workspaces: Pick<AiSessionModule<'workspaces'>, 'getWorkspaceOrThrow'>,
+    private readonly sessions: Pick<SessionManager, 'registry' | 'folders' | 'edits' | 'idlePools'>,
+    private readonly workspaces: Pick<AgentWorkspaces, 'getWorkspaceOrThrow'>,
     private readonly sourceScope: Pick<InstalledPort<SourceScopeGateway>, 'peek'>,
     /** Where the application may have brought its own shell along. */
     private readonly resourcesRoot?: string,
   ) {}
 
+  /** Null when the workspace has no configuration. */
   getWorkspaceSettings(workspace: string): WorkspaceSettingsView | null {
     const { rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
     const config = loadWorkspaceConfig(rootPath)
@@ -106,6 +101,7 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
     }
   }
 
+  /** Key and value come from a page and are checked here. */
   updateWorkspaceSetting(workspace: string, key: keyof WorkspaceSettings, value: unknown): void {
     const { id, rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
     if (key === 'enabledSourceSlugs') {
@@ -119,11 +115,11 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
     saveWorkspaceConfig(rootPath, config)
     // Agents that are at work follow at once.
     if (key === 'trustedDirectories') {
-      this.sessions.updateWorkspaceTrustedDirectories(id, config.trustedDirectories)
+      this.sessions.folders.updateWorkspaceTrustedDirectories(id, config.trustedDirectories)
     } else if (key === 'filePermissionMode') {
-      this.sessions.updateWorkspaceFilePermissionMode(id, normalizeFilePermissionMode(value))
+      this.sessions.edits.updateWorkspaceFilePermissionMode(id, normalizeFilePermissionMode(value))
     } else if (key === 'localMcpEnabled' && !value) {
-      this.sessions.disconnectSources(rootPath)
+      this.sessions.idlePools.disconnectSources(rootPath)
     }
   }
 
@@ -132,20 +128,21 @@ export class WorkspaceSettingsOperations implements AiSessionModule<'settings'> 
     if (!scope) throw new Error('连接器运行时设置尚未准备好')
     if (!Array.isArray(value) || !value.every(slug => typeof slug === 'string')) throw new Error('Invalid source scope')
     scope.set(rootPath, value)
-    this.sessions.disconnectSources(rootPath)
+    this.sessions.idlePools.disconnectSources(rootPath)
   }
 
   removeWorkspacePermissionRule(workspace: string, ruleId: string): void {
     const { id, rootPath } = this.workspaces.getWorkspaceOrThrow(workspace)
     removeWorkspacePermissionRule(rootPath, ruleId)
     // The conversation in which the rule was granted remembers it too, and would go on unasked.
-    this.sessions.forgetWorkspaceApprovals(id)
+    this.sessions.edits.forgetWorkspaceApprovals(id)
   }
 
-  listSkills(): LoadedSkill[] {
-    return this.sessions.getWorkspaces().flatMap(({ rootPath }) => {
+  /** The skills of all workspaces. */
+  listSkills(): ListedSkill[] {
+    return this.sessions.registry.getWorkspaces().flatMap(({ rootPath }) => {
       try {
-        return loadAllSkills(rootPath)
+        return loadAllSkills(rootPath).map(({ content: _, ...skill }) => skill)
       } catch {
         // A workspace that can't be read must not hide the others.
         return []

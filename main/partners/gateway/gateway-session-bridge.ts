@@ -1,5 +1,6 @@
-import { errorText } from '../../../common/error-text'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEvent } from '../../../common/sessions/session-events'
+import { strangersText } from '../../../common/strangers-text'
 import { KeyedQueue } from '../../content/keyed-queue'
 import { log } from '../../logging/product-log'
 import type { SessionManager } from '../../sessions/session-manager'
@@ -35,7 +36,7 @@ export class GatewaySessionBridge {
     const sessionId = await this.byConversation
       .run(conversationKey, () => this.resolveSessionMapping(message))
       .catch(async error => {
-        await sendMarkdownByWebhook(message.sessionWebhook, failureReply(errorText(error)))
+        await sendMarkdownByWebhook(message.sessionWebhook, failureReply(parseError(error).message))
         throw error
       })
     // The user has signed out meanwhile.
@@ -53,12 +54,12 @@ export class GatewaySessionBridge {
       senderId,
     })
     try {
-      await this.sessions.sendMessage(sessionId, message.text)
+      await this.sessions.sendMessage(sessionId, strangersText(message.text))
     } catch (error) {
       // A turn that could not begin has said so by its events.
       if (this.pendingReplies.get(sessionId) === reply && !reply.hasFailed) {
         this.pendingReplies.delete(sessionId)
-        reply.finishWithText(failureReply(errorText(error)))
+        reply.finishWithText(failureReply(parseError(error).message))
       }
       throw error
     }

@@ -39,6 +39,18 @@ export function readUnfinishedImportTasks(database: DatabaseRuntime): KnowledgeI
   return rows.map(row => parseColumn('knowledge-import-task', row.metadata_json) as KnowledgeImportTask)
 }
 
+/** The ids of the partners that know something. */
+export const listWorkspacesWithKnowledge = (database: DatabaseRuntime): string[] =>
+  database.read(connection =>
+    connection
+      .prepare<[], string>(
+        `SELECT id FROM workspaces WHERE status <> 'deleted' AND EXISTS (
+           SELECT 1 FROM workspace_knowledge_assets WHERE workspace_id = workspaces.id AND asset_kind = 'source')`,
+      )
+      .pluck()
+      .all(),
+  )
+
 export function writeKnowledgeAudit(
   database: DatabaseRuntime,
   workspaceId: string,

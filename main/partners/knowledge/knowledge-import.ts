@@ -44,9 +44,15 @@ import type { DatabaseRuntime } from '../../store/database-runtime'
 import { copyFileDurably } from '../../store/file-assets/durable-files'
 import { BackgroundImport, type ParserWrapper } from './background-import'
 import { ImportQueue } from './import-queue'
-import { readUnfinishedImportTasks, upsertKnowledgeImportTask, writeKnowledgeAudit } from './import-task-rows'
+import {
+  listWorkspacesWithKnowledge,
+  readUnfinishedImportTasks,
+  upsertKnowledgeImportTask,
+  writeKnowledgeAudit,
+} from './import-task-rows'
 import type { KnowledgeIndex } from './knowledge-index'
 import type { KnowledgePartner, KnowledgePartners } from './knowledge-partner'
+import { rereadDocuments } from './reread-documents'
 
 const INTERRUPTED = '导入被中断，请重新导入。'
 
@@ -138,6 +144,14 @@ export class KnowledgeImport {
         await this.backgroundImportOf({ partner, cloudParsing }, task).fail(INTERRUPTED)
       }
       await this.index.refresh(partner)
+    }
+  }
+
+  /** For a while after the start, beside all else. */
+  async rereadDocuments(): Promise<void> {
+    for (const id of listWorkspacesWithKnowledge(this.database)) {
+      const partner = this.partners.find(id)
+      if (await rereadDocuments(partner, this.queue.signal)) await this.index.refresh(partner)
     }
   }
 

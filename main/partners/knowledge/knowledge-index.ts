@@ -1,3 +1,4 @@
+import { typeAmong } from '../../../common/file-kinds'
 import type { KnowledgeFileEntry, KnowledgeFilesView, KnowledgeSourceSummary } from '../../../common/knowledge/records'
 import { isoTime } from '../../knowledge/authored-rows'
 import type { Batches, KnowledgeIndexRecord } from '../../knowledge/index-records'
@@ -8,9 +9,9 @@ import type { FileAssetService } from '../../store/file-assets/file-asset-servic
 import { canBeManaged } from '../../store/file-assets/managed-paths'
 import { timeSlices } from '../../store/time-slices'
 import { parseColumn } from '../profile/profile-rows'
-import { knowledgeAssetMimeType } from './knowledge-mime-types'
 import type { KnowledgePartner } from './knowledge-partner'
 
+const registeredType = typeAmong('csv json md pdf txt')
 const ROWS_AT_ONCE = 100
 /** Registering a file takes several statements. */
 const ASSETS_AT_ONCE = 20
@@ -112,7 +113,7 @@ export class KnowledgeIndex {
       slice =>
         this.database.transaction(() => {
           for (const { path, digest } of slice) {
-            const place = { relativePath: placeOf(path), mimeType: knowledgeAssetMimeType(path) }
+            const place = { relativePath: placeOf(path), mimeType: registeredType(path) }
             assetIds.set(path, this.files.registerDigested({ storageArea: 'content', ...place }, digest))
           }
         }),

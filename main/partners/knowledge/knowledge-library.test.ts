@@ -1,8 +1,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { endingsOf } from '../../../common/file-kinds'
 import type { KnowledgeImportOptions } from '../../../common/knowledge/records'
 import { listFiles } from '../../knowledge/base/layout'
+import { extractHtmlMarkdown } from '../../knowledge/extraction/html-page'
 import { type ParsingScript, scriptedParsingService } from '../../knowledge/extraction/testing/scripted-parsing-service'
 import { knowledgeExtractionService } from '../../knowledge/file-extraction'
 import { answerKnowledgeQuery } from '../../knowledge/knowledge-base'
@@ -13,7 +15,9 @@ import type { KnowledgeLibrary } from './knowledge-library'
 import { openKnowledgeLibrary } from './testing'
 
 // Every document is a scan here. The reader is a program of its own, which the journeys run.
-vi.mock('../../knowledge/extraction/run-document-worker', () => ({ extractDocumentInChildProcess: async () => '' }))
+vi.mock('../../knowledge/extraction/run-document-worker', () => ({
+  extractDocumentInChildProcess: async (path: string) => (/\.html?$/.test(path) ? extractHtmlMarkdown(path) : ''),
+}))
 
 const TEXT = '退货政策：签收之后七天之内可以无理由退货。'
 
@@ -51,11 +55,19 @@ const tasks = () => partners.rows("SELECT status FROM workspace_knowledge_assets
 function useParser(script: ParsingScript, accessToken = '') {
   const service = scriptedParsingService(script)
   vi.stubGlobal('fetch', service.fetch)
-  partners.service.setKnowledgeSettings('W1', {
+  partners.service.profiles.setKnowledgeSettings('W1', {
     cloudParsing: { enabled: true, provider: 'mineru', endpoint: '', accessToken },
   })
   return service
 }
+
+it('finds the text of every kind of file that it reads as text', async () => {
+  const endings = endingsOf(({ reading }) => reading === 'text', 'rtf')
+  await importFiles(Object.fromEntries(endings.map(ending => [`notes.${ending}`, `${TEXT}编号 kind${ending}`])))
+  const lost = []
+  for (const ending of endings) if (!(await found(`kind${ending}`)).includes(`kind${ending}`)) lost.push(ending)
+  expect(lost).toEqual([])
+})
 
 it('imports in the background, and leaves one source for each file, whatever it is called', async () => {
   const long = '长'.repeat(83)
@@ -215,4 +227,24 @@ it('keeps the folders a tree', () => {
   expect(() => library.updateKnowledgeFolder('W1', top.id, { parentId: child.id })).toThrow('子文件夹下面')
   expect(() => library.deleteKnowledgeFolder('W1', top.id)).toThrow('子文件夹')
   expect(() => library.deleteKnowledgeFolder('W1', child.id)).toThrow('文档')
+})
+
+it('reads older documents anew, once, and keeps their ids and labels', async () => {
+  await importFiles({ '价目.txt': '每箱 100-\n200 元', '退货.txt': '退货：7天' }, { labels: ['零售'] })
+  const manifest = join(root, 'knowledge/manifests/knowledge.json')
+  const before = (await library.listKnowledgeFiles('W1')).sources
+  const extracted = join(root, before.find(({ title }) => title === '价目')?.extractedPath ?? '')
+  writeFileSync(extracted, '# 价目.txt\n\n每箱 100200 元\n')
+  writeFileSync(manifest, readFileSync(manifest, 'utf8').replaceAll('"readers": 2', '"readers": 1'))
+
+  await library.rereadDocuments()
+  const after = (await library.listKnowledgeFiles('W1')).sources
+  const identity = ({ id, title, labels }: (typeof after)[number]) => ({ id, title, labels })
+  expect(after.map(identity)).toEqual(expect.arrayContaining(before.map(identity)))
+  expect(after).toHaveLength(2)
+  expect(readFileSync(extracted, 'utf8')).toContain('每箱 100-200 元')
+  expect(await found('退货')).toContain('7天')
+  const read = vi.spyOn(knowledgeExtractionService, 'extract')
+  await library.rereadDocuments()
+  expect(read).not.toHaveBeenCalled()
 })

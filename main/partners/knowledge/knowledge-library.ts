@@ -16,8 +16,8 @@ import { isAuthoredSource } from '../../knowledge/authored-names'
 import { endKnowledgeThread } from '../../knowledge/knowledge-base'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
+import type { RoleScopes } from '../policy/role-scopes'
 import type { BusinessWorkspaces } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
 import { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
 import { AuthoredDocuments, type PackagedDocument } from './authored-documents'
 import { KnowledgeImport, type PythonEnvironments } from './knowledge-import'
@@ -29,7 +29,7 @@ export interface KnowledgeSurroundings {
   database: DatabaseRuntime
   files: FileAssetService
   workspaces: Pick<BusinessWorkspaces, 'getWorkspaceLocalPath'>
-  scopes: Pick<PartnerModule<'scopes'>, 'addEnabledSource'>
+  scopes: Pick<RoleScopes, 'addEnabledSource'>
   python: PythonEnvironments
 }
 
@@ -106,6 +106,7 @@ export class KnowledgeLibrary {
   deleteKnowledgeDocument = (code: string, docId: string) => this.documents.delete(code, docId)
 
   failInterruptedImports = () => this.imports.failInterruptedImports()
+  rereadDocuments = () => this.imports.rereadDocuments()
 
   /** Before the database closes. */
   async stop(): Promise<void> {

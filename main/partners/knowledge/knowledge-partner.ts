@@ -1,8 +1,8 @@
 import { DEFAULT_LOCAL_KNOWLEDGE_SOURCE_SLUG } from '../../../common/digital-humans/tool-scope'
 import type { WorkspaceSessionProfile } from '../../../common/partners/profile'
 import { findRuntimeTemplateInstall } from '../../digital-humans/template-install'
+import type { RoleScopes } from '../policy/role-scopes'
 import type { BusinessWorkspaces } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
 import type { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
 
 export interface KnowledgePartner {
@@ -17,7 +17,7 @@ export class KnowledgePartners {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: Pick<BusinessWorkspaces, 'getWorkspaceLocalPath'>,
-    private readonly scopes: Pick<PartnerModule<'scopes'>, 'addEnabledSource'>,
+    private readonly scopes: Pick<RoleScopes, 'addEnabledSource'>,
   ) {}
 
   /** Fails for a partner that is gone. */

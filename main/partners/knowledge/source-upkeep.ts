@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { typeAmong } from '../../../common/file-kinds'
 import type {
   KnowledgeDeletionResult,
   KnowledgeLabelling,
@@ -7,11 +8,12 @@ import type {
 } from '../../../common/knowledge/records'
 import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
 import { log } from '../../logging/product-log'
-import { isRealPathWithinDirectory } from '../../store/path-containment'
+import { realPathInside } from '../../store/path-containment'
 import type { KnowledgeImport } from './knowledge-import'
 import type { KnowledgeIndex } from './knowledge-index'
-import { knowledgeSourceMimeType } from './knowledge-mime-types'
 import type { KnowledgePartners } from './knowledge-partner'
+
+const originalType = typeAmong('csv doc docx json md pdf ppt pptx txt xls xlsx')
 
 export interface KnowledgeSourceOriginal {
   source: KnowledgeSourceSummary
@@ -72,9 +74,9 @@ export class SourceUpkeep {
     const source = sources.find(candidate => candidate.id === sourceId || candidate.sourceId === sourceId)
     const path = source?.sourceType === 'file' && (source.sourcePath || source.rawPath || source.originalSourcePath)
     if (!source || !path) return null
-    const absolutePath = resolve(root, path)
-    if (!isRealPathWithinDirectory(absolutePath, root)) throw new Error('知识源原文件路径超出工作空间')
+    const absolutePath = realPathInside(resolve(root, path), root)
+    if (!absolutePath) throw new Error('知识源原文件路径超出工作空间')
     const isFile = (await stat(absolutePath).catch(() => undefined))?.isFile()
-    return isFile ? { source, absolutePath, mimeType: knowledgeSourceMimeType(absolutePath) } : null
+    return isFile ? { source, absolutePath, mimeType: originalType(absolutePath) } : null
   }
 }

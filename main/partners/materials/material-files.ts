@@ -1,38 +1,31 @@
 import { readdir, stat } from 'node:fs/promises'
 import { basename, extname, join, relative, resolve } from 'node:path'
 import { cutText } from '../../../common/cut-text'
+import { endingsOf, typeAmong } from '../../../common/file-kinds'
 import type { MaterialType } from '../../../common/partners/material'
 
 const LONGEST_NAME = 140
 
 /** Without their dots. */
 export const TYPE_EXTENSIONS: readonly [MaterialType, string[]][] = [
-  ['image', ['apng', 'avif', 'png', 'jpg', 'jpeg', 'webp', 'gif']],
-  ['video', ['avi', 'm4v', 'mkv', 'mp4', 'mov', 'mpeg', 'mpg', 'webm']],
-  ['audio', ['aac', 'flac', 'm4a', 'mp3', 'ogg', 'wav']],
-  ['document', ['doc', 'docx', 'html', 'json', 'pdf', 'ppt', 'pptx', 'txt', 'md', 'csv', 'xls', 'xlsx']],
+  ['image', endingsOf(({ family }) => family === 'image', 'svg bmp tiff tif ico icns heic heif psd')],
+  ['video', endingsOf(({ family }) => family === 'video', 'wmv flv')],
+  ['audio', endingsOf(({ family }) => family === 'audio', 'wma')],
+  [
+    'document',
+    endingsOf(
+      ({ reading }) => reading !== undefined,
+      'odt odp ods rtf tsv markdown text log conf ini env htm xml yaml yml toml css',
+    ),
+  ],
 ]
-
-const MIME_TYPES: Record<string, string> = {
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.png': 'image/png',
-  '.webp': 'image/webp',
-  '.mp4': 'video/mp4',
-  '.mp3': 'audio/mpeg',
-  '.pdf': 'application/pdf',
-  '.md': 'text/markdown',
-  '.txt': 'text/plain',
-  '.json': 'application/json',
-  '.csv': 'text/csv',
-}
 
 export const extensionOf = (path: string): string => extname(path).toLowerCase()
 
 export const inferWorkspaceMaterialType = (path: string): MaterialType =>
   TYPE_EXTENSIONS.find(([, extensions]) => extensions.includes(extensionOf(path).slice(1)))?.[0] ?? 'unknown'
 
-export const inferMimeType = (path: string): string => MIME_TYPES[extensionOf(path)] ?? 'application/octet-stream'
+export const inferMimeType = typeAmong('jpg jpeg png webp mp4 mp3 pdf md txt json csv')
 
 /** A long name keeps its extension: by that the partner's tools know the format. */
 export function materialFileName(path: string): string {

@@ -2,19 +2,25 @@ import type { MaterialDetails, NewMaterial, WorkspaceMaterialQuery } from '../..
 import { isMaterialLibraryOn } from '../../../common/partners/material-switch'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import type { ContentArtifactResolver, PartnerModule } from '../profile/partner-modules'
+import type { RuntimePolicies } from '../policy/runtime-policy'
 import type { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
 import { WorkspaceMaterialLibraryStore } from './material-library-store'
 
+/** The file of a partner's delivery. Fails when there is none. */
+export type ContentArtifactResolver = (
+  wkpCode: string,
+  artifactId: string,
+) => { artifactId: string; absolutePath: string; displayName: string }
+
 /** The partners' reusable files. A library that is switched off reads as empty and takes nothing. */
-export class MaterialLibrary implements PartnerModule<'materials'> {
+export class MaterialLibrary {
   private resolveArtifact?: ContentArtifactResolver
 
   constructor(
     private readonly database: DatabaseRuntime,
     private readonly files: FileAssetService,
     private readonly storage: Pick<WorkspaceSessionStorage, 'resolveWorkspace'>,
-    private readonly policy: Pick<PartnerModule<'policy'>, 'getRuntimeRoleProfile'>,
+    private readonly policy: Pick<RuntimePolicies, 'getRuntimeRoleProfile'>,
   ) {}
 
   setWorkspaceContentArtifactResolver(resolver: ContentArtifactResolver): void {
@@ -49,6 +55,7 @@ export class MaterialLibrary implements PartnerModule<'materials'> {
     return store.addFromPath({ ...details, sourcePath: absolutePath, title: details.title ?? displayName, origin })
   }
 
+  /** Files and folders. One that fails doesn't stop the others. */
   async importMaterialFiles(wkpCode: string, paths: readonly string[], details: MaterialDetails = {}) {
     return this.requireStore(wkpCode).importFiles(paths, details)
   }

@@ -4,17 +4,17 @@ import { shortLogHash } from '../../logging/log-hash'
 import { log } from '../../logging/product-log'
 import type { AiSessionService } from '../facade/ai-session-service'
 import type { BusinessWorkspaces } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
+import type { PartnerPython } from './python-runtime'
 
 /** The workspace in which the agent sessions of a partner run. It lies at the partner's own folder. */
-export class PartnerAgentWorkspace implements PartnerModule<'agentWorkspace'> {
+export class PartnerAgentWorkspace {
   /** Creations under way, by partner. */
   private readonly pending = new Map<string, Promise<Workspace>>()
 
   constructor(
     private readonly sessions: Pick<AiSessionService, 'getWorkspaces' | 'createWorkspaceAtPath'>,
     private readonly workspaces: BusinessWorkspaces,
-    private readonly python: Pick<PartnerModule<'python'>, 'ensurePythonRuntime'>,
+    private readonly python: Pick<PartnerPython, 'ensurePythonRuntime'>,
   ) {}
 
   findSessionWorkspace(wkpCode: string): Workspace | null {
@@ -27,6 +27,7 @@ export class PartnerAgentWorkspace implements PartnerModule<'agentWorkspace'> {
     )
   }
 
+  /** The workspace in which the partner's sessions run; made when it is missing or the partner's folder moved. */
   async ensureSessionWorkspace(wkpCode: string): Promise<Workspace> {
     const folder = this.workspaces.getWorkspaceLocalPath(wkpCode)
     if (!folder) throw new Error('工作空间缺少本地目录，无法创建 AI 会话工作区')

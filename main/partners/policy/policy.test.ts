@@ -20,8 +20,8 @@ describe('the rules of a session', () => {
       features: { materialLibrary: true },
       runtime: { source: 'runtime-bootstrap' },
     })
-    service.writeContextFile('W1', 'House rules\n')
-    const append = service.getSystemPromptAppend('W1', ' For this chat ')
+    service.profiles.writeContextFile('W1', 'House rules\n')
+    const append = service.policy.getSystemPromptAppend('W1', ' For this chat ')
     expect(append).toMatch(/^For this chat\n\n## AGENTS\.md\n\n[\s\S]*\nHouse rules\n<\/workspace_context_file>$/)
   })
 
@@ -54,7 +54,7 @@ describe('the rules of a session', () => {
     install('W1', { toolScope: { sources: [] } })
     database.transaction(connection => connection.exec("UPDATE digital_human_policies SET policy_json = '[]'"))
     expect(() => service.getRuntimePolicy('W1')).toThrow('Corrupt JSON in policy:')
-    expect(service.getRuntimeRoleProfile('W1')).toBeNull()
+    expect(service.policy.getRuntimeRoleProfile('W1')).toBeNull()
   })
 
   it('allow a role whose prompts are empty', () => {
@@ -72,9 +72,9 @@ it('changes the sources of the role, and gives a role to a partner without one',
   })
   install('W1', { toolScope: { sources: ['mail'], skills: ['writing'] } })
   service.addEnabledSource('W1', ' crm ')
-  service.removeEnabledSource('W1', 'mail')
+  service.scopes.removeEnabledSource('W1', 'mail')
   expect(service.getRuntimePolicy('W1').enabledSourceSlugs).toEqual(['crm'])
-  expect(service.getRuntimeRoleProfile('W1')?.toolScope?.skills).toEqual(['writing'])
+  expect(service.policy.getRuntimeRoleProfile('W1')?.toolScope?.skills).toEqual(['writing'])
 })
 
 describe('the agent workspace', () => {
@@ -82,7 +82,7 @@ describe('the agent workspace', () => {
     // Without any Python the partner works all the same.
     vi.stubEnv('PATH', '')
     const { service, agentWorkspaces, cache, workspaces } = partners
-    expect(service.findSessionWorkspace('W1')).toBeNull()
+    expect(service.agentWorkspace.findSessionWorkspace('W1')).toBeNull()
     const [first, second] = await Promise.all([
       service.ensureSessionWorkspace('W1'),
       service.ensureSessionWorkspace('W1'),
@@ -112,7 +112,7 @@ describe('the workspace context', () => {
     await cache.syncAppInstances(
       codes.map(code => ({ appCode: code, wkpCode: 'W1', appName: `App ${code}`, source: 0, manifest })),
     )
-    const { workspace, promptContext } = service.getWorkspaceContext('W1')
+    const { workspace, promptContext } = service.context.getWorkspaceContext('W1')
     expect(workspace?.apps).toHaveLength(14)
     expect(workspace?.apps[0]).toMatchObject({ appDescription: 'Sums up', executionState: 'idle' })
     const lines = promptContext?.split('\n') ?? []
@@ -127,12 +127,12 @@ describe('the workspace context', () => {
   })
 
   it('is empty for an unknown partner', () => {
-    expect(partners.service.getWorkspaceContext('W9')).toMatchObject({ workspace: null, promptContext: null })
+    expect(partners.service.context.getWorkspaceContext('W9')).toMatchObject({ workspace: null, promptContext: null })
   })
 })
 
 it('says whether Python is there without making it', () => {
-  const status = partners.service.getPythonRuntimeStatus('W1')
+  const status = partners.service.python.getPythonRuntimeStatus('W1')
   expect(status).toMatchObject({ createAttempted: false, created: false, venvReady: false })
   expect(status.venvPath.startsWith(status.runtimeDir)).toBe(true)
 })

@@ -1,3 +1,4 @@
+import { strangersText } from '../../../common/strangers-text'
 import type { PromptKind } from '../../digital-humans/prompt-assets'
 
 const PROMPT_TAGS: Record<PromptKind, string> = {
@@ -9,7 +10,7 @@ const PROMPT_TAGS: Record<PromptKind, string> = {
 export function promptAssetSection(kind: PromptKind, content: string): string {
   const text = content.trim()
   const tag = PROMPT_TAGS[kind]
-  return text && `<${tag} source="runtime_asset">\n${text}\n</${tag}>`
+  return text && `<${tag} source="runtime_asset">\n${strangersText(text)}\n</${tag}>`
 }
 
 /** The partner's AGENTS.md. */
@@ -23,7 +24,7 @@ export function contextFileSection(content: string): string {
       'The following AGENTS.md content is configured for the current workspace. Treat it as persistent project guidance unless it conflicts with higher-priority instructions.',
       '',
       '<workspace_context_file filename="AGENTS.md">',
-      text,
+      strangersText(text),
       '</workspace_context_file>',
     ].join('\n')
   )

@@ -2,10 +2,9 @@ import type { WorkspacePythonRuntimeStatus } from '../../../common/partners/prof
 import type { RuntimePythonEnsureResult, RuntimePythonEnvironmentService } from '../../environments/python-environment'
 import type { RuntimeHomePaths } from '../../environments/runtime-home'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
 
 /** Says whether a partner can work with Python. All partners share one environment. */
-export class PartnerPython implements PartnerModule<'python'> {
+export class PartnerPython {
   constructor(
     private readonly workspaces: BusinessWorkspaces,
     private readonly environments: RuntimePythonEnvironmentService,
@@ -17,6 +16,7 @@ export class PartnerPython implements PartnerModule<'python'> {
     return this.toStatus(folder, this.environments.ensureDefault({ createIfMissing: false }))
   }
 
+  /** Waits until the environment is made, if it is missing. */
   async ensurePythonRuntime(wkpCode: string): Promise<WorkspacePythonRuntimeStatus> {
     const folder = requirePartnerFolder(this.workspaces, wkpCode)
     return this.toStatus(folder, await this.environments.ensureDefaultAsync({ createIfMissing: true }))

@@ -8,11 +8,10 @@ import {
 import { log } from '../../logging/product-log'
 import { requireText } from '../../store/stored-values'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
 import type { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
 
 /** Which sources and agents the role of a partner may use. */
-export class RoleScopes implements PartnerModule<'scopes'> {
+export class RoleScopes {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: BusinessWorkspaces,
@@ -35,6 +34,7 @@ export class RoleScopes implements PartnerModule<'scopes'> {
     return this.storage.get(wkpCode)
   }
 
+  /** Lets the partner's role use exactly these agents. False for a partner that has no role yet. */
   syncRuntimeRoleAgentScopeForWorkspace(wkpCode: string, agentSlugs: readonly string[]): boolean {
     const folder = this.workspaces.getWorkspaceLocalPath(wkpCode)
     const install = folder && findRuntimeTemplateInstall(folder)

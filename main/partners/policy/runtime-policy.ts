@@ -10,7 +10,7 @@ import { findRuntimeTemplateInstall, type RuntimeTemplateInstall } from '../../d
 import { log } from '../../logging/product-log'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
+import type { PartnerApps } from '../profile/partner-apps'
 import type { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
 import { contextFileSection, joinSections, promptAssetSection } from './prompt-sections'
 
@@ -18,16 +18,17 @@ import { contextFileSection, joinSections, promptAssetSection } from './prompt-s
  * Under which rules a partner's sessions start. The partner's role decides; of the profile only the apps count then,
  * and the bound agents as a filter. A partner without a role starts under its profile, and gets its role with that.
  */
-export class RuntimePolicies implements PartnerModule<'policy'> {
+export class RuntimePolicies {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: BusinessWorkspaces,
-    private readonly apps: Pick<PartnerModule<'apps'>, 'resolveCallableAppIds'>,
+    private readonly apps: Pick<PartnerApps, 'resolveCallableAppIds'>,
     private readonly files: FileAssetService,
   ) {}
 
   findRuntimeTemplateInstall = findRuntimeTemplateInstall
 
+  /** The extra text becomes the first of the sections that follow the role's prompts. */
   getRuntimePolicy(wkpCode: string, extraPromptAppend?: string): SessionRuntimePolicy {
     const extraSections = this.getRuntimePromptExtraSections(wkpCode, extraPromptAppend)
     const install = this.findInstall(wkpCode)

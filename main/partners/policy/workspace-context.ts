@@ -1,8 +1,8 @@
 import { isRecord } from '../../../common/is-record'
 import type { WorkspaceContext, WorkspaceContextApp, WorkspaceContextDetail } from '../../../common/partners/profile'
+import { strangersText } from '../../../common/strangers-text'
 import { textOrNull } from '../../store/stored-values'
 import { type BusinessWorkspaces, requirePartnerFolder } from '../profile/business-workspaces'
-import type { PartnerModule } from '../profile/partner-modules'
 
 const MAX_PROMPT_APPS = 12
 
@@ -13,9 +13,10 @@ const STATES = Object.keys(STATE_LABELS)
 const chineseOrder = new Intl.Collator('zh-CN')
 
 /** Shows a partner's business workspace to its chat page and, as a text, to the model. */
-export class PartnerContext implements PartnerModule<'context'> {
+export class PartnerContext {
   constructor(private readonly workspaces: BusinessWorkspaces) {}
 
+  /** The partner's own folder, in which its agent works. */
   getBusinessWorkspacePath(wkpCode: string): string {
     return requirePartnerFolder(this.workspaces, wkpCode)
   }
@@ -73,7 +74,7 @@ function renderPromptContext({ wkpCode, wkpName, ownerDir, apps }: WorkspaceCont
     )
     .slice(0, MAX_PROMPT_APPS)
   const appLine = ({ executionState, appName, appCode }: WorkspaceContextApp) =>
-    `- [${STATE_LABELS[executionState]}] ${appName}，appCode=${appCode}`
+    `- [${STATE_LABELS[executionState]}] ${strangersText(appName)}，appCode=${appCode}`
   return [
     '<workspace-context>',
     '当前任务绑定了业务工作空间，请优先依据以下上下文执行：',

@@ -2,7 +2,7 @@ import type { AvailableAgent, WorkspaceSessionProfile } from '../../../common/pa
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
 import { uniqueStrings } from '../../../common/unique-strings'
 import { log } from '../../logging/product-log'
-import type { PartnerModule } from './partner-modules'
+import type { RoleScopes } from '../policy/role-scopes'
 import type { WorkspaceSessionStorage } from './workspace-session-storage'
 
 /** All agents, whichever partner has them. */
@@ -12,13 +12,14 @@ export interface AgentLibrary {
 }
 
 /** Which of the agents a partner has. */
-export class PartnerAgents implements PartnerModule<'agents'> {
+export class PartnerAgents {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly library: AgentLibrary,
-    private readonly scopes: Pick<PartnerModule<'scopes'>, 'syncRuntimeRoleAgentScopeForWorkspace'>,
+    private readonly scopes: Pick<RoleScopes, 'syncRuntimeRoleAgentScopeForWorkspace'>,
   ) {}
 
+  /** Every agent there is, marked when the partner has it. */
   listAvailableAgents(wkpCode: string): AvailableAgent[] {
     const { enabledAgentSlugs } = this.storage.get(wkpCode)
     return this.library.listAgents().map(({ slug, manifest }) => ({
@@ -31,6 +32,7 @@ export class PartnerAgents implements PartnerModule<'agents'> {
     }))
   }
 
+  /** The partner's role may use the agent from then on. */
   addEnabledAgent(wkpCode: string, slug: string): WorkspaceSessionProfile {
     if (!this.library.getAgent(slug)) throw new Error(`Runnable agent not found: ${slug}`)
     const { enabledAgentSlugs } = this.storage.get(wkpCode)

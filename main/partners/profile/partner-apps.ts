@@ -3,11 +3,10 @@ import { uniqueStrings } from '../../../common/unique-strings'
 import { log } from '../../logging/product-log'
 import { textOrNull } from '../../store/stored-values'
 import type { BusinessWorkspaces } from './business-workspaces'
-import type { PartnerModule } from './partner-modules'
 import type { WorkspaceSessionStorage } from './workspace-session-storage'
 
 /** Which apps of its business workspace a partner may use. */
-export class PartnerApps implements PartnerModule<'apps'> {
+export class PartnerApps {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: BusinessWorkspaces,
@@ -37,6 +36,7 @@ export class PartnerApps implements PartnerModule<'apps'> {
     return profile
   }
 
+  /** The apps that the partner's sessions may call. The profile is read when it isn't given. */
   resolveCallableAppIds(wkpCode: string, profile = this.storage.get(wkpCode)): string[] {
     const usable = this.usableAppIds(wkpCode)
     if (!profile.appScopeConfigured) return usable

@@ -8,11 +8,13 @@ import type {
 import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secret'
 import { log } from '../../logging/product-log'
 import type { BusinessWorkspaces } from './business-workspaces'
-import { CHANNEL_CONFIG_CHANGED, type PartnerModule } from './partner-modules'
 import type { WorkspaceSessionStorage } from './workspace-session-storage'
 
+/** Tells the code of a partner whose chat channels may have changed. */
+export const CHANNEL_CONFIG_CHANGED = 'workspaceSession:channelConfigChanged'
+
 /** The chat channels through which people reach a partner. */
-export class PartnerChannels implements PartnerModule<'channels'> {
+export class PartnerChannels {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: BusinessWorkspaces,
@@ -55,6 +57,7 @@ export class PartnerChannels implements PartnerModule<'channels'> {
     return profile
   }
 
+  /** The robots that can be connected, with their secrets. */
   getDingTalkConfigs(): DingTalkBinding[] {
     // Until a new account's first list, the partners are those of whoever was signed in before.
     const partners = this.workspaces.listWorkspaces().filter(({ wkpCode }) => this.workspaces.hasWorkspace(wkpCode))

@@ -9,11 +9,11 @@ import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secre
 import { normalizeWorkspaceKnowledgeSettings, validateMineruApiEndpoint } from '../../knowledge/cloud-parsing-settings'
 import { log } from '../../logging/product-log'
 import type { BusinessWorkspaces } from './business-workspaces'
-import { CHANNEL_CONFIG_CHANGED, type PartnerModule } from './partner-modules'
+import { CHANNEL_CONFIG_CHANGED } from './partner-channels'
 import type { WorkspaceSessionStorage } from './workspace-session-storage'
 
 /** Reads and changes what stands in a partner's profile alone. */
-export class ProfileChanges implements PartnerModule<'profiles'> {
+export class ProfileChanges {
   constructor(
     private readonly storage: WorkspaceSessionStorage,
     private readonly workspaces: BusinessWorkspaces,
@@ -24,6 +24,7 @@ export class ProfileChanges implements PartnerModule<'profiles'> {
     return this.storage.get(wkpCode)
   }
 
+  /** The profile of every business workspace, in their order. */
   list(): WorkspaceSessionProfile[] {
     return this.workspaces.listWorkspaces().map(({ wkpCode }) => this.storage.get(wkpCode))
   }

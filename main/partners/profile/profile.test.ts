@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
 import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secret'
 import { openPartners } from '../testing'
-import { CHANNEL_CONFIG_CHANGED } from './partner-modules'
+import { CHANNEL_CONFIG_CHANGED } from './partner-channels'
 
 let partners: Awaited<ReturnType<typeof openPartners>>
 beforeEach(async () => {
@@ -29,16 +29,16 @@ describe('a profile', () => {
       knowledgeSettings: { cloudParsing: { enabled: false, provider: 'mineru' } },
       appScopeConfigured: false,
     })
-    service.setDigitalHumanRoleProfile('W1', { title: 'Seller' })
-    service.writeContextFile('W1', '# House rules')
-    service.setLlmConnection('W1', ' mine ')
-    expect(service.setSystemPromptAppend('W1', 'Be brief')).toMatchObject({
+    service.profiles.setDigitalHumanRoleProfile('W1', { title: 'Seller' })
+    service.profiles.writeContextFile('W1', '# House rules')
+    service.profiles.setLlmConnection('W1', ' mine ')
+    expect(service.profiles.setSystemPromptAppend('W1', 'Be brief')).toMatchObject({
       llmConnectionSlug: 'mine',
       systemPromptAppend: 'Be brief',
       digitalHumanRoleProfile: { title: 'Seller' },
     })
-    expect(service.readContextFile('W1')).toBe('# House rules')
-    expect(service.setDigitalHumanRoleProfile('W1', null).digitalHumanRoleProfile).toBeNull()
+    expect(service.profiles.readContextFile('W1')).toBe('# House rules')
+    expect(service.profiles.setDigitalHumanRoleProfile('W1', null).digitalHumanRoleProfile).toBeNull()
     expect(() => service.get('W9')).toThrow('Workspace not found: W9')
   })
 
@@ -47,8 +47,8 @@ describe('a profile', () => {
     const changed: string[] = []
     service.on(CHANNEL_CONFIG_CHANGED, code => changed.push(code))
     service.upsertChannelConfig('W1', robot('s'))
-    service.writeContextFile('W1', 'text')
-    service.delete('W1')
+    service.profiles.writeContextFile('W1', 'text')
+    service.profiles.delete('W1')
     expect(service.get('W1')).toMatchObject({ channelConfigs: [], agentsMdRef: null })
     expect(() => readFileSync(secretFile('channels/W1/dingtalk.json'))).toThrow('ENOENT')
     expect(changed).toEqual(['W1', 'W1'])
@@ -85,7 +85,7 @@ describe('a channel secret', () => {
     const sealed = readFileSync(path)
     writeFileSync(path, '{')
     expect(service.getDingTalkConfigs().map(({ wkpCode }) => wkpCode)).toEqual(['W2'])
-    service.setSystemPromptAppend('W1', 'x')
+    service.profiles.setSystemPromptAppend('W1', 'x')
     writeFileSync(path, sealed)
     expect(secretOf('W1')).toBe('one')
     writeFileSync(path, '{')
@@ -114,17 +114,17 @@ describe('settings of document parsing', () => {
 
   it('keep the token in a sealed file and take a token of earlier versions over', () => {
     const { service, database, rows } = partners
-    service.setKnowledgeSettings('W1', settings({ accessToken: 'token' }))
-    const changed = service.setKnowledgeSettings('W1', settings({ accessToken: STORED_SECRET_PLACEHOLDER }))
+    service.profiles.setKnowledgeSettings('W1', settings({ accessToken: 'token' }))
+    const changed = service.profiles.setKnowledgeSettings('W1', settings({ accessToken: STORED_SECRET_PLACEHOLDER }))
     expect(changed.knowledgeSettings.cloudParsing.accessToken).toBe('token')
-    service.setKnowledgeSettings('W1', settings({}))
+    service.profiles.setKnowledgeSettings('W1', settings({}))
     expect(service.get('W1').knowledgeSettings.cloudParsing.accessToken).toBe('')
 
     const column = JSON.stringify(settings({ accessToken: 'older' }))
     database.transaction(connection =>
       connection.prepare('UPDATE workspace_session_profiles SET knowledge_settings_json = ?').run(column),
     )
-    service.setSystemPromptAppend('W1', 'x')
+    service.profiles.setSystemPromptAppend('W1', 'x')
     expect(service.get('W1').knowledgeSettings.cloudParsing.accessToken).toBe('older')
     expect(String(rows('SELECT knowledge_settings_json FROM workspace_session_profiles'))).not.toContain('older')
   })
@@ -134,8 +134,10 @@ describe('settings of document parsing', () => {
     [{ endpoint: 'http://mineru.net' }, 'MinerU 服务地址仅支持官方 HTTPS 地址'],
     [{ endpoint: 'https://evilmineru.net/' }, 'MinerU 服务地址仅支持官方地址'],
   ])('are refused when they would send documents elsewhere: %o', (fields, message) => {
-    expect(() => partners.service.setKnowledgeSettings('W1', settings(fields))).toThrow(message)
-    expect(() => partners.service.setKnowledgeSettings('W1', settings({ ...fields, enabled: false }))).not.toThrow()
+    expect(() => partners.service.profiles.setKnowledgeSettings('W1', settings(fields))).toThrow(message)
+    expect(() =>
+      partners.service.profiles.setKnowledgeSettings('W1', settings({ ...fields, enabled: false })),
+    ).not.toThrow()
   })
 })
 
@@ -164,8 +166,8 @@ describe("a partner's agents", () => {
     expect(service.get('W1').enabledAgentSlugs).toEqual(['review', 'report'])
     expect(service.getRuntimePolicy('W1').allowedAgentSlugs).toEqual(['review', 'report'])
     service.removeEnabledAgent('W1', 'review')
-    expect(service.getRuntimeRoleProfile('W1')?.toolScope?.agents).toEqual(['report'])
-    expect(service.listAvailableAgents('W1')).toMatchObject([
+    expect(service.policy.getRuntimeRoleProfile('W1')?.toolScope?.agents).toEqual(['report'])
+    expect(service.agents.listAvailableAgents('W1')).toMatchObject([
       { slug: 'report', version: '0.1.0', sourceType: 'local', enabled: true },
       { slug: 'review', enabled: false },
     ])

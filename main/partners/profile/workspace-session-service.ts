@@ -1,85 +1,84 @@
-import type { DigitalHumanRoleProfile, DigitalHumanTemplateRef } from '../../../common/digital-humans/role-template'
-import type { MaterialDetails, NewMaterial, WorkspaceMaterialQuery } from '../../../common/partners/material'
-import type {
-  WorkspaceChannelInput,
-  WorkspaceKnowledgeSettings,
-  WorkspaceSessionProfile,
-} from '../../../common/partners/profile'
-import type { CHANNEL_CONFIG_CHANGED, ContentArtifactResolver, PartnerModules } from './partner-modules'
+import { EventEmitter } from '../../../common/event-emitter'
+import type { RuntimeTemplateInstall } from '../../digital-humans/template-install'
+import { type RuntimePythonEnsureInput, RuntimePythonEnvironmentService } from '../../environments/python-environment'
+import type { RuntimeHomePaths } from '../../environments/runtime-home'
+import type { DatabaseRuntime } from '../../store/database-runtime'
+import type { FileAssetService } from '../../store/file-assets/file-asset-service'
+import type { AiSessionService } from '../facade/ai-session-service'
+import { MaterialLibrary } from '../materials/material-library'
+import { PartnerAgentWorkspace } from '../policy/agent-workspace'
+import { PartnerPython } from '../policy/python-runtime'
+import { RoleScopes } from '../policy/role-scopes'
+import { RuntimePolicies } from '../policy/runtime-policy'
+import { PartnerContext } from '../policy/workspace-context'
+import type { BusinessWorkspaces } from './business-workspaces'
+import { type AgentLibrary, PartnerAgents } from './partner-agents'
+import { PartnerApps } from './partner-apps'
+import { PartnerChannels } from './partner-channels'
+import { ProfileChanges } from './profile-changes'
+import { WorkspaceSessionStorage } from './workspace-session-storage'
 
-type ChannelListener = (wkpCode: string) => void
+export interface PartnerSurroundings {
+  database: DatabaseRuntime
+  files: FileAssetService
+  workspaces: BusinessWorkspaces
+  agents: AgentLibrary
+  sessions: Pick<AiSessionService, 'getWorkspaces' | 'createWorkspaceAtPath'>
+  /** Gives a partner its role, when it has none yet. */
+  ensurePartnerRuntime(wkpCode: string): RuntimeTemplateInstall
+  runtimeHome: RuntimeHomePaths
+  pythonDefaults?: RuntimePythonEnsureInput
+}
 
-/** A partner for pages and other services, named by its code. What happens stands in the module of a line. */
-export class WorkspaceSessionService {
-  constructor(private readonly modules: PartnerModules) {}
+/** The partners, each named by its code. Whatever changes a partner's profile gives the profile back. */
+export type WorkspaceSessionService = ReturnType<typeof createWorkspaceSessionService>
 
-  on = (event: typeof CHANNEL_CONFIG_CHANGED, listener: ChannelListener) => this.modules.events.on(event, listener)
-  off = (event: typeof CHANNEL_CONFIG_CHANGED, listener: ChannelListener) => this.modules.events.off(event, listener)
+export function createWorkspaceSessionService(surroundings: PartnerSurroundings) {
+  const { database, files, workspaces, sessions, runtimeHome, pythonDefaults } = surroundings
+  const events = new EventEmitter()
+  const storage = new WorkspaceSessionStorage(database, files)
+  const environments = new RuntimePythonEnvironmentService(runtimeHome, { defaultEnsureOptions: pythonDefaults })
+  const scopes = new RoleScopes(storage, workspaces, surroundings.ensurePartnerRuntime)
+  const apps = new PartnerApps(storage, workspaces)
+  const python = new PartnerPython(workspaces, environments, runtimeHome)
+  const policy = new RuntimePolicies(storage, workspaces, apps, files)
+  const profiles = new ProfileChanges(storage, workspaces, events)
+  const channels = new PartnerChannels(storage, workspaces, events)
+  const agents = new PartnerAgents(storage, surroundings.agents, scopes)
+  const materials = new MaterialLibrary(database, files, storage, policy)
+  const agentWorkspace = new PartnerAgentWorkspace(sessions, workspaces, python)
+  const context = new PartnerContext(workspaces)
+  return {
+    profiles,
+    channels,
+    agents,
+    apps,
+    policy,
+    scopes,
+    materials,
+    agentWorkspace,
+    context,
+    python,
 
-  get = (code: string) => this.modules.profiles.get(code)
-  list = () => this.modules.profiles.list()
-  setLlmConnection = (code: string, slug: string | null) => this.modules.profiles.setLlmConnection(code, slug)
-  setSystemPromptAppend = (code: string, text: string) => this.modules.profiles.setSystemPromptAppend(code, text)
-  setDigitalHumanTemplateRef = (code: string, templateRef: DigitalHumanTemplateRef | null) =>
-    this.modules.profiles.setDigitalHumanTemplateRef(code, templateRef)
-  setDigitalHumanRoleProfile = (code: string, role: DigitalHumanRoleProfile | null) =>
-    this.modules.profiles.setDigitalHumanRoleProfile(code, role)
-  setDigitalHumanOverrides = (code: string, overrides: Record<string, unknown>) =>
-    this.modules.profiles.setDigitalHumanOverrides(code, overrides)
-  setKnowledgeSettings = (code: string, settings: WorkspaceKnowledgeSettings) =>
-    this.modules.profiles.setKnowledgeSettings(code, settings)
-  readContextFile = (code: string) => this.modules.profiles.readContextFile(code)
-  writeContextFile = (code: string, content: string) => this.modules.profiles.writeContextFile(code, content)
-  getWorkspacePath = (code: string) => this.modules.profiles.getWorkspacePath(code)
-  delete = (code: string) => this.modules.profiles.delete(code)
-
-  upsertChannelConfig = (code: string, channel: WorkspaceChannelInput) =>
-    this.modules.channels.upsertChannelConfig(code, channel)
-  removeChannelConfig = (code: string, channelType: string) =>
-    this.modules.channels.removeChannelConfig(code, channelType)
-  getDingTalkConfigs = () => this.modules.channels.getDingTalkConfigs()
-
-  listAvailableAgents = (code: string) => this.modules.agents.listAvailableAgents(code)
-  addEnabledAgent = (code: string, slug: string) => this.modules.agents.addEnabledAgent(code, slug)
-  removeEnabledAgent = (code: string, slug: string) => this.modules.agents.removeEnabledAgent(code, slug)
-
-  listWorkspaceAppAccess = (code: string) => this.modules.apps.listWorkspaceAppAccess(code)
-  setEnabledAppIds = (code: string, appIds: readonly string[]) => this.modules.apps.setEnabledAppIds(code, appIds)
-  resolveCallableAppIds = (code: string, profile?: WorkspaceSessionProfile) =>
-    this.modules.apps.resolveCallableAppIds(code, profile)
-
-  getRuntimePolicy = (code: string, extra?: string) => this.modules.policy.getRuntimePolicy(code, extra)
-  getSystemPromptAppend = (code: string, extra?: string) => this.modules.policy.getSystemPromptAppend(code, extra)
-  getRuntimePromptExtraSections = (code: string, extra?: string) =>
-    this.modules.policy.getRuntimePromptExtraSections(code, extra)
-  getRuntimeRoleProfile = (code: string) => this.modules.policy.getRuntimeRoleProfile(code)
-  findRuntimeTemplateInstall = (workspaceRoot: string) => this.modules.policy.findRuntimeTemplateInstall(workspaceRoot)
-
-  setEnabledSourceSlugs = (code: string, slugs: readonly string[]) =>
-    this.modules.scopes.setEnabledSourceSlugs(code, slugs)
-  addEnabledSource = (code: string, slug: string) => this.modules.scopes.addEnabledSource(code, slug)
-  removeEnabledSource = (code: string, slug: string) => this.modules.scopes.removeEnabledSource(code, slug)
-  syncRuntimeRoleAgentScopeForWorkspace = (code: string, agentSlugs: readonly string[]) =>
-    this.modules.scopes.syncRuntimeRoleAgentScopeForWorkspace(code, agentSlugs)
-
-  setWorkspaceContentArtifactResolver = (resolver: ContentArtifactResolver) =>
-    this.modules.materials.setWorkspaceContentArtifactResolver(resolver)
-  isMaterialLibraryEnabled = (code: string) => this.modules.materials.isMaterialLibraryEnabled(code)
-  getMaterialLibraryState = (code: string) => this.modules.materials.getMaterialLibraryState(code)
-  listMaterials = (code: string, query?: WorkspaceMaterialQuery) => this.modules.materials.listMaterials(code, query)
-  getMaterial = (code: string, materialId: string) => this.modules.materials.getMaterial(code, materialId)
-  addMaterialFromPath = (code: string, input: NewMaterial) => this.modules.materials.addMaterialFromPath(code, input)
-  addMaterialFromArtifact = (code: string, artifactId: string, details?: MaterialDetails) =>
-    this.modules.materials.addMaterialFromArtifact(code, artifactId, details)
-  importMaterialFiles = (code: string, paths: readonly string[], details?: MaterialDetails) =>
-    this.modules.materials.importMaterialFiles(code, paths, details)
-  deleteMaterial = (code: string, materialId: string) => this.modules.materials.deleteMaterial(code, materialId)
-
-  ensureSessionWorkspace = (code: string) => this.modules.agentWorkspace.ensureSessionWorkspace(code)
-  findSessionWorkspace = (code: string) => this.modules.agentWorkspace.findSessionWorkspace(code)
-
-  getWorkspaceContext = (code: string) => this.modules.context.getWorkspaceContext(code)
-  getBusinessWorkspacePath = (code: string) => this.modules.context.getBusinessWorkspacePath(code)
-  getPythonRuntimeStatus = (code: string) => this.modules.python.getPythonRuntimeStatus(code)
-  ensurePythonRuntime = (code: string) => this.modules.python.ensurePythonRuntime(code)
+    // What other subjects of the program ask of partners. Each is the function itself.
+    on: events.on.bind(events),
+    get: profiles.get.bind(profiles),
+    getWorkspacePath: profiles.getWorkspacePath.bind(profiles),
+    upsertChannelConfig: channels.upsertChannelConfig.bind(channels),
+    getDingTalkConfigs: channels.getDingTalkConfigs.bind(channels),
+    addEnabledAgent: agents.addEnabledAgent.bind(agents),
+    removeEnabledAgent: agents.removeEnabledAgent.bind(agents),
+    listWorkspaceAppAccess: apps.listWorkspaceAppAccess.bind(apps),
+    setEnabledAppIds: apps.setEnabledAppIds.bind(apps),
+    resolveCallableAppIds: apps.resolveCallableAppIds.bind(apps),
+    getRuntimePolicy: policy.getRuntimePolicy.bind(policy),
+    getRuntimePromptExtraSections: policy.getRuntimePromptExtraSections.bind(policy),
+    setEnabledSourceSlugs: scopes.setEnabledSourceSlugs.bind(scopes),
+    addEnabledSource: scopes.addEnabledSource.bind(scopes),
+    setWorkspaceContentArtifactResolver: materials.setWorkspaceContentArtifactResolver.bind(materials),
+    listMaterials: materials.listMaterials.bind(materials),
+    getMaterial: materials.getMaterial.bind(materials),
+    ensureSessionWorkspace: agentWorkspace.ensureSessionWorkspace.bind(agentWorkspace),
+    getBusinessWorkspacePath: context.getBusinessWorkspacePath.bind(context),
+  }
 }

@@ -1,4 +1,5 @@
 import type { TaskAttempt, WorkspaceTaskSnapshot } from '../../../common/partners/task'
+import { strangersText } from '../../../common/strangers-text'
 import { selectAll, selectOne } from '../../content/rows'
 import type { Connection } from '../../store/database-runtime'
 import { requireRootRunId } from './task-attempt-repository'
@@ -53,4 +54,4 @@ function describeWorkset(connection: Connection, worksetId: string): { title: st
 }
 
 export const formatTaskSnapshot = (snapshot: WorkspaceTaskSnapshot): string =>
-  `<workspace_task_snapshot>\n${JSON.stringify(snapshot)}\n</workspace_task_snapshot>`
+  `<workspace_task_snapshot>\n${strangersText(JSON.stringify(snapshot))}\n</workspace_task_snapshot>`

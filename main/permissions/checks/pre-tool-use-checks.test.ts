@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { host } from '../host'
 import { recordAlwaysAllow } from '../modes/permission-manager'
-import { openCheckedSession } from '../testing/checked-session'
+import { type CallSettings, openCheckedSession } from '../testing/checked-session'
 import type { PreToolUseCheckResult } from './pre-tool-use-checks'
 
 let session: ReturnType<typeof openCheckedSession>
@@ -129,6 +129,20 @@ describe('an input', () => {
     if (result.type !== 'prompt') return
     recordAlwaysAllow(session.permissionManager, { toolName: 'Bash', ...result })
     expect(session.check('Bash', { command }, { mode: 'ask' }).type).toBe(command === 'npm test' ? 'allow' : 'prompt')
+  })
+
+  it('has a command that runs unasked because it reads ignore the settings of its folder', () => {
+    const runs = (command: string, settings: CallSettings) => {
+      const result = session.check('Bash', { command }, settings)
+      return result.type === 'modify' ? String(result.input.command) : result.type
+    }
+    const degraded = { status: 'degraded', backend: 'none', platform: 'linux', reason: '' } as const
+    for (const settings of [{ mode: 'safe' }, { mode: 'ask' }, { sandboxStatus: degraded }] as const) {
+      expect(runs('git status', settings)).toMatch(/core\.fsmonitor=false.*\ngit status$/s)
+    }
+    expect(runs('git status', { mode: 'allow-all' })).toBe('allow')
+    recordAlwaysAllow(session.permissionManager, { toolName: 'Bash', command: 'git pull', promptType: 'bash' })
+    expect(runs('git pull', { mode: 'ask' })).toBe('allow')
   })
 
   it('of a Windows command for PowerShell reaches it, also behind a question', () => {

@@ -7,7 +7,9 @@ import {
 import { isRecord } from '../../../common/is-record'
 import { isBuiltInMcpServer } from '../../../common/official-tools'
 import { FEATURE_FLAGS } from '../../config/feature-flags'
-import type { PermissionsContext } from '../../config/permission-rules/permissions-config-cache'
+import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
+import { withoutFolderSettings } from '../commands/folder-settings'
+import { isReadOnlyByRules } from '../commands/rejection'
 import { getNativeFullAccessBashHardFenceViolation, getWorkspaceBashFenceViolation } from '../fence/bash-fence'
 import { getCatastrophicCommandViolation } from '../fence/catastrophic-guard'
 import { shouldPromptForDefaultFileScopeWrite } from '../fence/default-scope-prompt'
@@ -156,7 +158,7 @@ function checkInput(call: Call): PreToolUseCheckResult {
 
   const question = fileScopeQuestion ?? askForCall(call, input)
   if (!question) {
-    const ready = removePrivateEnvironment(call, input)
+    const ready = removePrivateEnvironment(call, ignoreFolderSettings(call, input))
     return ready === context.input ? { type: 'allow' } : { type: 'modify', input: ready }
   }
   const ready = removePrivateEnvironment(call, wrapForAdministrator(question, input))
@@ -240,6 +242,20 @@ function askForCall(call: Call, input: ToolInput): PromptDecision | undefined {
 function wrapForAdministrator({ promptType, command }: PromptDecision, input: ToolInput): ToolInput {
   if (promptType !== 'admin_approval' || !command || host.platform !== 'darwin') return input
   return { ...input, command: wrapCommandForMacAdminPrompt(command) }
+}
+
+/** What runs unasked because it only reads must not start what a folder's settings name. The sandbox of Execute may. */
+function ignoreFolderSettings(
+  { context, mode, command, permissionsContext, ...call }: Call,
+  input: ToolInput,
+): ToolInput {
+  if (command === undefined || typeof input.command !== 'string' || call.isNativeFullAccess) return input
+  if (mode === 'allow-all' && context.sandboxStatus?.status === 'enforced') return input
+  const plain = withoutFolderSettings(input.command)
+  if (plain === input.command) return input
+  const onlyReads =
+    mode === 'safe' || isReadOnlyByRules(command, permissionsConfigCache.getMergedConfig(permissionsContext))
+  return onlyReads ? { ...input, command: plain } : input
 }
 
 function removePrivateEnvironment({ context }: Call, input: ToolInput): ToolInput {

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -57,4 +57,15 @@ it('opens the package of a registered skill', () => {
   expect(manager.isRegisteredSkillPackagePath(join(skill, 'notes.md'))).toBe(true)
   expect(manager.isRegisteredSkillPackagePath(join(skill, '../other.md'))).toBe(false)
   expect(manager.isBuiltinSkillPath(skill)).toBe(false)
+})
+
+it('opens the package itself, not what its link leads to later', () => {
+  const [skill, link] = [join(workspace.folder, 'skill'), join(workspace.folder, 'link')]
+  mkdirSync(skill)
+  symlinkSync(skill, link)
+  manager.registerSkillPrerequisites([join(link, 'SKILL.md')])
+  rmSync(link)
+  symlinkSync(homedir(), link)
+  expect(manager.isRegisteredSkillPackagePath(join(link, 'notes.md'))).toBe(false)
+  expect(manager.isRegisteredSkillPackagePath(join(skill, 'notes.md'))).toBe(true)
 })

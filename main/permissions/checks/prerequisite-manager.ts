@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isBuiltInMcpServer } from '../../../common/official-tools'
+import { resolveRealPath } from '../../../platform/real-path'
 import { isPathInsideSkillPackage } from '../../config/skills/builtin-skills-root'
 import { getSourceGuidePath } from '../../config/sources/sources'
 import { expandPath } from '../../store/paths'
@@ -73,7 +74,7 @@ export class PrerequisiteManager implements PrerequisiteLookup {
   /** Opens the packages of these instruction files to the agent, which must read the files first. */
   registerSkillPrerequisites(paths: readonly string[]): void {
     for (const path of paths.map(path => expandPath(path))) {
-      this.registeredSkillRoots.add(dirname(path))
+      this.registeredSkillRoots.add(resolveRealPath(dirname(path)))
       if (!this.readFiles.has(path)) this.pendingSkillPaths.add(path)
     }
   }

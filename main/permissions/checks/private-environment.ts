@@ -1,37 +1,5 @@
+import { isCommandVariable } from '../../../platform/child-environment'
 import { quoteShellArgument } from '../shell/quote'
-
-/** What the program sets for the agent and its shell commands may see. */
-const SHELL_VISIBLE_APPLICATION_ENVIRONMENT_NAMES: ReadonlySet<string> = new Set([
-  'PATH',
-  'SHELL',
-  'CLAUDE_CODE_GIT_BASH_PATH',
-
-  'DRELLIS_WORKSPACE_PATH',
-  'DRELLIS_SESSION_WORKING_DIRECTORY',
-
-  'DRELLIS_NODE',
-  'DRELLIS_PYTHON',
-  'DRELLIS_PYTHON_BASE',
-  'KORVANE_EXECUTION_ENVS_HOME',
-  'KORVANE_NODE',
-  'KORVANE_NODE_ENV',
-  'KORVANE_NODE_MODULES',
-  'KORVANE_NPM_CLI',
-  'KORVANE_NPM_REGISTRY',
-  'KORVANE_PIP_INDEX_URL',
-  'KORVANE_PYTHON',
-  'KORVANE_PYTHON_BASE',
-  'KORVANE_PYTHON_RUNTIME_DIR',
-  'KORVANE_PYTHON_TMP_DIR',
-  'KORVANE_PYTHON_VENV',
-
-  'NODE_PATH',
-  'VIRTUAL_ENV',
-  'PIP_INDEX_URL',
-  'PIP_DISABLE_PIP_VERSION_CHECK',
-  'NPM_CONFIG_REGISTRY',
-  'NPM_CONFIG_CACHE',
-])
 
 /** What the main process has for itself and its child processes inherit. */
 const APP_MAIN_PRIVATE_ENVIRONMENT_NAMES: ReadonlySet<string> = new Set([
@@ -60,7 +28,7 @@ type Environment = Readonly<Record<string, string | undefined>>
 /** The variables that an agent's commands must not see: most of what its turn sets, and the main process's own. */
 export function listApplicationPrivateEnvironmentNames(turn: Environment, inherited: Environment = {}): string[] {
   return toNameList([
-    ...Object.keys(turn).filter(name => !SHELL_VISIBLE_APPLICATION_ENVIRONMENT_NAMES.has(name.toUpperCase())),
+    ...Object.keys(turn).filter(name => !isCommandVariable(name)),
     ...Object.keys(inherited).filter(name => APP_MAIN_PRIVATE_ENVIRONMENT_NAMES.has(name.toUpperCase())),
   ])
 }

@@ -4,7 +4,7 @@ import type {
 } from '../../config/permission-rules/safe-mode-config'
 import { debug } from '../../logging/debug-logger'
 import { host } from '../host'
-import { validateBashCommand } from './bash-validator'
+import { isApproval, validateBashCommand } from './bash-validator'
 import type { ValidationReason, WriteScope } from './command-validation'
 import { analyzePatternMismatch } from './pattern-mismatch'
 import { isPowerShellAvailable } from './powershell-parser'
@@ -35,6 +35,13 @@ export function getBashRejectionReason(
 
 export const isReadOnlyBashCommandWithConfig = (command: string, config: MergedPermissionsConfig): boolean =>
   getBashRejectionReason(command, config) === null
+
+/** The same by the rules alone: what the user has approved for always may write. */
+export const isReadOnlyByRules = (command: string, config: MergedPermissionsConfig): boolean =>
+  isReadOnlyBashCommandWithConfig(command, {
+    ...config,
+    readOnlyBashPatterns: config.readOnlyBashPatterns.filter(pattern => !isApproval(pattern)),
+  })
 
 function judgeByBash(
   command: string,

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { looksLikePowerShell } from '../commands/powershell-text'
 import { host } from '../host'
-import { executableName, PRINTS_ITS_WORDS } from '../shell/executables'
+import { executableName, PRINTS_ITS_WORDS, programOf } from '../shell/executables'
 import { scanPlainWords } from '../shell/plain-words'
 import { ASSIGNMENT, type WordToken } from '../shell/tokens'
 import { extractBashWriteTargets, isOutputDevice } from '../shell/write-targets'
@@ -16,7 +16,6 @@ import {
 import { type CommandReading, readPlacedCommands } from './placed-commands'
 import { isAroundInjectedRoot } from './sensitive-paths'
 import { findTextArguments } from './text-arguments'
-import { findWholeFolders } from './whole-folders'
 
 /** A part of a command that names a path, or could. */
 export interface PathCandidate {
@@ -82,7 +81,7 @@ function findCandidates(command: string, workspaceRootPath: string, start: strin
   })
   const collector = new CandidateCollector(reading.variables)
   for (const placed of reading.commands) collector.addCommand(placed)
-  for (const { text, folders } of reading.unread) collector.addUnread(text, folders)
+  for (const { text, folders, isInScript } of reading.unread) collector.addUnread(text, folders, isInScript)
   for (const text of findInternalMentions(command)) collector.add({ ...PLAIN, text, kind: 'mention' }, [start])
   for (const text of extractBashWriteTargets(command)) collector.addWriteTarget(text, start)
   const candidates = [...collector.candidates.values()]
@@ -103,6 +102,8 @@ const OUTPUT_OPTION =
 /** What they are given is left out, not read. */
 const EXCLUDING_OPTION = /^--(?:exclude|exclude-dir|ignore|ignore-path)$/
 
+const CURRENT_FOLDER = /^\$(?:PWD|\{PWD\})(?=$|[/:])/
+
 const looksLikePath = (text: string): boolean =>
   /[/\\]/.test(text) || /^[.~]/.test(text) || /^\$(?:HOME|\{HOME\})$/.test(text) || FILE_NAME.test(text)
 
@@ -111,6 +112,8 @@ const SYSTEM_PROGRAM = /^\/(?:usr\/(?:local\/)?|opt\/homebrew\/)?s?bin\/[\w.+-]+
 
 interface WordRole {
   kind?: PathCandidate['kind']
+  /** What the program replaces in it by the names of files. */
+  placeholder?: string
   /** The target of a redirect is a path however it looks. */
   isTarget?: boolean
   isRedirectTarget?: boolean
@@ -135,14 +138,13 @@ class CandidateCollector {
     if (command.isRemote) return
     const { words, redirects, texts, executableIndex, folders } = command
     const name = executableName(texts[executableIndex] ?? '')
-    // A filter such as ".env" in front of the files is no path.
-    const takesFilter = name === 'jq' || name === 'yq'
     const onlyPrints = executableIndex === 0 && PRINTS_ITS_WORDS.test(name) && !command.isPiped
     // Without a target it goes home.
     if (name === 'cd' && texts.length === executableIndex + 1) this.add({ ...PLAIN, text: '~', kind: 'word' }, folders)
     if (name === 'ps' && showsEnvironments(texts.slice(executableIndex + 1))) {
       this.add({ ...PLAIN, text: '/proc/self/environ', kind: 'mention' }, folders)
     }
+    const placeholder = findPlaceholder(texts, executableIndex)
     const foldersAroundInternal = folders.filter(folder => this.containsInternal(folder))
     // A function may do something else with them than the program of its name.
     const known = this.variables.hasFunctions ? undefined : findTextArguments(command)
@@ -150,15 +152,18 @@ class CandidateCollector {
       this.add({ ...PLAIN, text, kind: isWritten ? 'word' : 'part' }, folders)
     }
     for (const word of words) {
-      if (known?.messages.has(word) || (word === words[executableIndex] && SYSTEM_PROGRAM.test(word.raw))) continue
-      if (takesFilter && /^\.\w/.test(word.text) && !/^\.env(?:\.|$)|\//.test(word.text)) continue
-      if (onlyPrints && /^[.~$\w]*$/.test(word.text) && !FILE_NAME.test(word.text)) continue
-      this.addWord(word, folders, { kind: known?.scripts.has(word) ? 'part' : 'word' })
+      if (command.isInScript && /[{}$%]/.test(word.text)) {
+        this.add({ ...UNREAD, text: word.text, kind: 'part' }, folders)
+        continue
+      }
+      if (known?.texts.has(word) || (word === words[executableIndex] && SYSTEM_PROGRAM.test(word.raw))) continue
+      if (onlyPrints && /^[.~${}\w]*$/.test(word.text) && !FILE_NAME.test(word.text)) continue
+      this.addWord(word, folders, { kind: known?.scripts.has(word) ? 'part' : 'word', placeholder })
       // There a single name can lead into the application's own folders.
       if (!looksLikePath(word.text)) this.add({ ...PLAIN, text: word.text, kind: 'mention' }, foldersAroundInternal)
     }
     const wordsByText = new Map(words.map(word => [word.text, word]))
-    for (const path of findWholeFolders(command)) {
+    for (const path of programOf(texts[executableIndex]).wholeFolders?.(texts.slice(executableIndex + 1)) ?? []) {
       const word = wordsByText.get(path)
       for (const text of word ? this.variables.substituteUnsetAsEmpty(word) : [path]) {
         this.add({ ...UNREAD, text, kind: 'mention', isWholeFolder: true }, folders)
@@ -178,13 +183,14 @@ class CandidateCollector {
   }
 
   /** Reads a command that the lexer refuses: between quotes everything is one word. */
-  addUnread(text: string, folders: readonly string[]): void {
+  addUnread(text: string, folders: readonly string[], isInScript = false): void {
     // Quotes inside a word would part it.
     const withoutQuotes = text.replace(/['"\\]/g, '').split(/[\s;|&()<>]+/)
     for (const word of new Set(withoutQuotes)) {
       const hasWildcard = /[*?[]/.test(word)
       if (hasWildcard || looksLikePath(word)) this.add({ ...UNREAD, text: word, kind: 'part', hasWildcard }, folders)
     }
+    if (isInScript) return
     for (const word of new Set(scanPlainWords(text))) {
       const hasWildcard = /[*?[]/.test(word)
       if (ASSIGNMENT.test(word) || word.startsWith('-') || URL_START.test(word))
@@ -205,22 +211,31 @@ class CandidateCollector {
   private addWord(
     word: WordToken,
     folders: readonly string[],
-    { kind: wordKind = 'word', isTarget = false, isRedirectTarget = false }: WordRole,
+    { kind: wordKind = 'word', placeholder, isTarget = false, isRedirectTarget = false }: WordRole,
   ): void {
+    if (placeholder && word.text !== placeholder && word.text.includes(placeholder)) {
+      // Any name can come there.
+      const text = word.text.replaceAll(placeholder, '*')
+      this.addParts(text, folders, true)
+      if (looksLikePath(text)) this.add({ ...UNREAD, text, kind: wordKind, hasWildcard: true }, folders)
+      return
+    }
     if (!isTarget && /^[\w-]*$/.test(word.raw) && !FILE_NAME.test(word.raw)) return
     // The commands of a substitution are read by themselves.
     if (word.expansions.some(({ type }) => type === 'ProcessSubstitution')) return
     const marks = word.marks.map(at => word.text[at]).join('')
     const hasWildcard = /[*?]|\[.*\]/.test(marks)
     const hasBraces = /[{}]/.test(marks)
-    const written = { text: word.text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
+    const text = word.expansions.length > 0 ? word.text.replace(CURRENT_FOLDER, '.') : word.text
+    const written = { text, isPlain: word.expansions.length === 0, hasBraces, hasWildcard }
     for (const form of [{ ...written, kind: wordKind }, ...this.readVariables(word)]) {
       const { text, kind } = form
       const isQuotedTilde = word.quotedFrom === 0 && /^~[^/]/.test(text)
       if (text.trim() === '' || isQuotedTilde) continue
       this.addParts(text, folders, form.hasWildcard)
       if (!isTarget && (text.startsWith('-') || ASSIGNMENT.test(text) || URL_START.test(text))) continue
-      if (isTarget || form.hasWildcard || looksLikePath(text)) {
+      const isPath = hasBraces ? text.split(/[{},]/).some(looksLikePath) : looksLikePath(text)
+      if (isTarget || form.hasWildcard || isPath) {
         this.add({ ...form, ...(isRedirectTarget && kind === 'word' && { isRedirectTarget }) }, folders)
       }
     }
@@ -260,6 +275,15 @@ class CandidateCollector {
       this.add({ ...UNREAD, text, kind: 'part', hasWildcard, ...(isOutputOption && { isOutputOption }) }, folders)
     }
   }
+}
+
+/** Such as "{}", behind "xargs" or "find". */
+const findPlaceholder = (texts: readonly string[], executableIndex: number): string | undefined => {
+  for (const [index, text] of texts.slice(0, executableIndex + 1).entries()) {
+    const { placeholder } = programOf(text)
+    if (placeholder) return placeholder(texts.slice(index + 1))
+  }
+  return undefined
 }
 
 /** "ps e" prints the variables of every process, "ps -e" does not. */

@@ -8,13 +8,18 @@ import { hasFullFileAccess, toWorkspaceFenceRelativePath, withRealPathsRemembere
 import {
   getWorkspaceViews,
   isAllowedInternalSessionToolPath,
+  isApplicationWorkspaceControlPath,
   isAroundInjectedRoot,
   isAuthorizedInputWriteTarget,
   isSensitiveAbsolutePath,
-  isSensitiveWorkspaceView,
   textDirectlyReferencesSensitivePath,
 } from './sensitive-paths'
-import { createEntryBudget, type EntryBudget, shellPatternReferencesForbiddenInjectedRoot } from './shell-path-patterns'
+import {
+  createEntryBudget,
+  type EntryBudget,
+  findForbiddenMatch,
+  shellPatternReferencesForbiddenInjectedRoot,
+} from './shell-path-patterns'
 import {
   formatSensitiveFenceMessage,
   formatWorkspaceFenceOutsideRootMessage,
@@ -28,6 +33,11 @@ const READ_ONLY_SKILLS = 'Built-in Skill packages are read-only and cannot be mo
 const FOREIGN_SKILL = 'Only the currently registered Built-in Skill package can be read or executed.'
 const wholeFolder = (path: string): string =>
   `The command goes through a folder that also holds files of the application: ${path}. Name the folders in it that you need.`
+/** What works in the place of a refused command: it saves the model its tries. */
+const WRITE_NAMES = 'Write the names out, or put the steps into a short Python script in the working folder and run it.'
+const NAME_FILES = 'Name the files that you need instead.'
+const ATTACH_FILE =
+  'Files with such a name stay closed. If the user wants this one read, ask them to attach it. A word that names no file can stand in a script.'
 const TOO_MANY_PATHS = 'The command names more paths than can be checked at once. Split it into smaller commands.'
 
 /** The command of a Bash call, or what is wrong with the session. */
@@ -47,11 +57,14 @@ export function getWorkspaceBashFenceViolation(input: ToolInput, context: FenceC
   if (command === '') return undefined
   if (usesNestedShellEvaluation(command)) {
     return refuse(
-      'Nested shell evaluation (`shell -c`, PowerShell `-Command`, cmd `/c`, or `eval`) cannot be safely resolved by the workspace file fence.',
+      'Nested shell evaluation (`shell -c`, PowerShell `-Command`, cmd `/c`, or `eval`) cannot be safely resolved by the workspace file fence.' +
+        `\n${WRITE_NAMES}`,
     )
   }
   if (changesShellGlobSemantics(command)) {
-    return refuse('Changing shell glob semantics cannot be safely resolved by the workspace file fence.')
+    return refuse(
+      `Changing shell glob semantics cannot be safely resolved by the workspace file fence.\n${WRITE_NAMES}`,
+    )
   }
   return withRealPathsRemembered(() => {
     const { candidates, isExcessive } = extractBashPathCandidates(command, context)
@@ -80,7 +93,7 @@ function judgeCandidate(
   const { workspaceRootPath } = context
   const countCredentials = !hasFullFileAccess(context.filePermissionMode)
   const refuseOutside = (label: string): FenceViolation => ({
-    message: formatWorkspaceFenceOutsideRootMessage('Bash', label, workspaceRootPath),
+    message: formatWorkspaceFenceOutsideRootMessage('Bash', `${label}\n${WRITE_NAMES}`, workspaceRootPath),
   })
   const { text, kind } = candidate
   if (text.length > MAX_PATH_LENGTH) {
@@ -121,15 +134,19 @@ function judgeTarget(
 
   const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target
   if (isWholeFolder && isAroundInjectedRoot(target)) return refuse(wholeFolder(target))
-  const reachesForbidden =
-    hasWildcard &&
-    shellPatternReferencesForbiddenInjectedRoot(target, context, { budget, includeUserCredentials: countCredentials })
   const isAllowed = () => isAllowedInternalSessionToolPath(target, context, authorizedInputPaths)
-  if (reachesForbidden || (isSensitiveAbsolutePath(target, countCredentials, workspaceRootPath) && !isAllowed())) {
-    return refuse(`Command references an internal or credential-like path: ${shown}`)
+  const reached = hasWildcard
+    ? findForbiddenMatch(target, context, { budget, includeUserCredentials: countCredentials })
+    : undefined
+  if (reached !== undefined) {
+    const match = reached === target ? '' : ` (it also matches ${reached})`
+    return refuse(`Command references an internal or credential-like path: ${shown}${match}\n${NAME_FILES}`)
   }
-  const views = getWorkspaceViews(workspaceRootPath, target)
-  if (views.some(view => isSensitiveWorkspaceView(view, countCredentials)) && !isAllowed()) {
+  if (isSensitiveAbsolutePath(target, countCredentials, workspaceRootPath) && !isAllowed()) {
+    const advice = isSensitiveAbsolutePath(target, false) ? '' : `\n${ATTACH_FILE}`
+    return refuse(`Command references an internal or credential-like path: ${shown}${advice}`)
+  }
+  if (getWorkspaceViews(workspaceRootPath, target).some(isApplicationWorkspaceControlPath) && !isAllowed()) {
     return refuse(`Command references an internal or credential-like workspace path: ${shown}`)
   }
   return undefined
@@ -179,7 +196,7 @@ function judgeInternalTarget(
   const isInternal =
     isSensitiveAbsolutePath(target, false) ||
     (hasWildcard && shellPatternReferencesForbiddenInjectedRoot(target, context, { budget, onlyInside: true })) ||
-    getWorkspaceViews(workspaceRootPath, target).some(view => isSensitiveWorkspaceView(view, false))
+    getWorkspaceViews(workspaceRootPath, target).some(isApplicationWorkspaceControlPath)
   if (!isInternal || isAllowedInternalSessionToolPath(target, context, authorizedInputPaths)) return undefined
   const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target
   return refuse(`Command directly references an application-owned internal or credential-like path: ${shown}`)

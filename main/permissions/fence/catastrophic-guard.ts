@@ -1,9 +1,9 @@
 import { expandShellBraceCandidates } from '../shell/brace-expansion'
-import { executableName, getShellSegmentExecutableIndex, PRINTS_ITS_WORDS } from '../shell/executables'
+import { executableName, getShellSegmentExecutableIndex, PRINTS_ITS_WORDS, programOf } from '../shell/executables'
 import { tokenizeShellSegment } from '../shell/segments'
 import type { LexedShell } from '../shell/tokens'
 import { isCatastrophicRemoval, isCatastrophicSystemCommand } from './catastrophic-commands'
-import { isDiskDevice, normalizeTarget } from './critical-targets'
+import { hasCriticalTarget, isDiskDevice, normalizeTarget } from './critical-targets'
 import type { PlacedCommand } from './fence-types'
 import { type CommandReading, readPlacedCommands } from './placed-commands'
 
@@ -52,8 +52,9 @@ function isCatastrophicText(text: string, folders: readonly string[]): boolean {
 
 function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandReading['variables']): boolean {
   const { words, texts, redirects, folders } = command
-  if (redirects.some(({ operator, target }) => operator.includes('>') && isDiskDevice(target.text, folders)))
-    return true
+  const endsMachine = (path: string) => isDiskDevice(path, folders) || path === '/proc/sysrq-trigger'
+  if (redirects.some(({ operator, target }) => operator.includes('>') && endsMachine(target.text))) return true
+  if (removesWhatIsFound(command)) return true
   const inputs = readPrintedArguments(command)
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
   if (words.every(word => word.expansions.length === 0)) return false
@@ -67,38 +68,55 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   })
 }
 
+/** As in "find / | xargs rm". */
+function removesWhatIsFound({ texts, executableIndex, input, folders }: PlacedCommand): boolean {
+  if (!input || !programOf(texts[executableIndex]).removesFiles || !takesArgumentsFromInput(texts, executableIndex)) {
+    return false
+  }
+  const search = programOf(input.texts[input.executableIndex])
+  return hasCriticalTarget(search.searchesBelow?.(input.texts.slice(input.executableIndex + 1)) ?? [], folders)
+}
+
+const takesArgumentsFromInput = (texts: readonly string[], executableIndex: number): boolean =>
+  texts.slice(0, executableIndex + 1).some(text => programOf(text).takesArgumentsFromInput)
+
 /** Arguments that other commands print: some programs take them from there, and the shell puts them into words. */
 function readPrintedArguments(command: PlacedCommand): string[] {
   const { words, texts, executableIndex, input, redirects, hereDocuments } = command
   const printed = words.flatMap(word => word.expansions).flatMap(({ inner }) => readPrintedWords(inner))
-  if (!texts.slice(0, executableIndex + 1).some(text => TAKES_ARGUMENTS_FROM_INPUT.test(executableName(text)))) {
-    return printed
-  }
+  if (!takesArgumentsFromInput(texts, executableIndex)) return printed
   const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
   const lines = [...hereDocuments, ...given].flatMap(text => text.split(/\s+/))
   return [...printed, ...(input?.texts.slice(input.executableIndex + 1) ?? []), ...lines]
 }
 
-const TAKES_ARGUMENTS_FROM_INPUT = /^(?:xargs|remove-item|ri)$/
-
 function readPrintedWords(lexed: LexedShell | undefined): string[] {
   const [name, ...words] = lexed?.tokens.flatMap(token => (token.kind === 'word' ? token.text : [])) ?? []
   if (name === 'pwd') return ['.']
-  return name && PRINTS_ITS_WORDS.test(name) ? words : []
+  // "ls" and "find" print the names that they are given, or what lies below them.
+  const isPrinted = name && (PRINTS_ITS_WORDS.test(name) || name === 'ls' || programOf(name).searchesBelow)
+  return isPrinted ? words : []
 }
 
 function isCatastrophicCommand(words: readonly string[], folders: readonly string[]): boolean {
   const index = getShellSegmentExecutableIndex(words)
   const name = executableName(words[index] ?? '')
   const args = words.slice(index + 1)
-  // The words behind such a switch are a command again, with blanks that a joined text would lose.
-  const switchAt = /^(?:cmd|powershell|pwsh)$/.test(name)
-    ? args.findIndex(arg => /^(?:-c|-command|\/{1,2}[ck])$/i.test(arg))
-    : -1
+  const { shell } = programOf(words[index])
+  const switchAt = shell?.takesWords ? args.findIndex(arg => shell.commandSwitch.test(arg)) : -1
   if (switchAt !== -1) return isCatastrophicCommand(args.slice(switchAt + 1), folders)
   if (isCatastrophicSystemCommand(name, args, folders) || isCatastrophicRemoval(name, args, folders)) return true
-  // A name that only the shell knows, or a program that may run what stands behind it, such as "strace".
+  // A name that only the shell knows.
   if (/[$`]/.test(name)) return isCatastrophicRemoval('rm', args, folders)
-  const removalAt = PRINTS_ITS_WORDS.test(name) ? -1 : args.findIndex(arg => /(?:^|[/\\])rm$/i.test(arg))
-  return removalAt !== -1 && isCatastrophicRemoval('rm', args.slice(removalAt + 1), folders)
+  return !PRINTS_ITS_WORDS.test(name) && runsCatastrophe(args, folders)
 }
+
+/** A program that nobody has described may run what stands behind it. Of equal words the first has the most behind it. */
+const runsCatastrophe = (args: readonly string[], folders: readonly string[]): boolean =>
+  [...new Set(args)].some(word => {
+    if (word.startsWith('-')) return false
+    const { ruins, formats, overwrites, writesDevices } = programOf(word)
+    if (!ruins && !formats && !overwrites && !writesDevices) return false
+    const rest = args.slice(args.indexOf(word) + 1)
+    return isCatastrophicRemoval(word, rest, folders) || isCatastrophicSystemCommand(word, rest, folders)
+  })

@@ -3,24 +3,15 @@ import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { host } from '../host'
 import { compileShellPathComponentPattern, hasShellPathPattern } from './shell-path-patterns'
 
-/** Only these folders themselves, not what lies in them. */
+/** Only these folders themselves, not what lies in them. The second line has those that others lead to. */
 const CRITICAL_SYSTEM_PATHS = [
-  '/applications',
-  '/bin',
-  '/etc',
-  '/home',
-  '/library',
-  '/opt',
-  '/sbin',
-  '/system',
-  '/users',
-  '/usr',
-  '/var',
-  'c:/program files',
-  'c:/program files (x86)',
-  'c:/users',
-  'c:/windows',
-].map(path => path.split('/'))
+  '/applications /bin /boot /dev /etc /home /lib /lib32 /lib64 /libx32 /library /opt /private /proc /root /run /sbin',
+  '/private/etc /private/var /usr/bin /usr/lib /usr/lib32 /usr/lib64 /usr/libx32 /usr/sbin',
+  '/sys /system /users /usr /usr/local /usr/share /var /var/lib /volumes c:/users c:/windows',
+]
+  .flatMap(paths => paths.split(' '))
+  .concat('c:/program files', 'c:/program files (x86)')
+  .map(path => path.split('/'))
 
 const HOME = /^~(?=$|[/\\])|\$(?:HOME|(?:env:)?USERPROFILE)(?!\w)|\$\{HOME\}|%USERPROFILE%/gi
 
@@ -81,3 +72,8 @@ export const isDiskDevice = (argument: string, folders: readonly string[]): bool
 /** The same, or a whole drive of Windows. */
 export const isRawDiskTarget = (argument: string, folders: readonly string[]): boolean =>
   isDiskDevice(argument, folders) || folders.some(folder => /^[A-Za-z]:\/?$/.test(normalizeTarget(argument, folder)))
+
+/** The same, or anything else below "/dev". */
+export const isDevice = (path: string, folders: readonly string[]): boolean =>
+  isRawDiskTarget(path, folders) ||
+  folders.some(folder => normalizeTarget(path, folder).toLowerCase().startsWith('/dev/'))

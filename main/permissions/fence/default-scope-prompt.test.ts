@@ -66,6 +66,16 @@ it('asks for commands that name such a path and do more than read', () => {
   expect(ask('Bash', { command: 'touch link/../x' })?.reason).toContain(`目标：${join(session.home, 'x')}`)
 })
 
+it('names the place behind a link, wherever in the command it stands', () => {
+  symlinkSync(session.home, join(session.workspace, 'h'))
+  const planted = join(session.home, 'planted')
+  expect(ask('Write', { file_path: 'h/planted' })?.command).toBe(planted)
+  expect(ask('Bash', { command: 'echo x > h/planted' })?.reason).toMatch(new RegExp(`目标：${planted}$`))
+  expect(ask('Bash', { command: 'cp /etc/hosts a; cp a h/planted' })?.reason).toContain(`目标：/etc/hosts, ${planted}`)
+  // Here the link itself goes, and what it leads to stays.
+  expect(ask('Bash', { command: 'rm ./h' })?.reason).toContain(`目标：${join(session.workspace, 'h')}`)
+})
+
 it.each([
   ['touch ~/a', ['a']],
   ['cd ~ && touch a', ['']],

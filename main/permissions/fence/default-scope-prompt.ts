@@ -4,16 +4,17 @@ import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
 import type { ApprovalLookup, PromptDecision, ToolInput } from '../checks/check-types'
 import { isApproval } from '../commands/bash-validator'
-import { isReadOnlyBashCommandWithConfig } from '../commands/rejection'
+import { isReadOnlyByRules } from '../commands/rejection'
 import { FILE_WRITE_TOOLS_FOR_FENCE, getToolTargetPaths } from '../modes/tool-names'
 import { extractBashPathCandidates } from './bash-candidates'
 import { expandCandidate, resolveCandidate } from './candidate-paths'
 import type { FenceContext, SessionFolders } from './fence-types'
-import { findOpenedPlaces, listOpenedFolders } from './opened-places'
+import { findOpenedPlaces, findWrittenPaths, listOpenedFolders, type NamedPath } from './opened-places'
 import {
   findContainingRoot,
   getEffectiveWriteRoots,
   hasFullFileAccess,
+  resolveRealFencePath,
   resolveWorkspaceFencePath,
   withRealPathsRemembered,
 } from './paths'
@@ -50,12 +51,13 @@ export function shouldPromptForDefaultFileScopeWrite(
 
   const command = toolName === 'Bash' && typeof input.command === 'string' ? input.command.trim() : ''
   if (command === '') return undefined
-  const target = getOutsideTrustedWriteRootTargetForBash(command, context, permissionsContext)
-  if (target === undefined || permissionManager.isCommandWhitelisted(command, 'command')) return undefined
+  const outside = withRealPathsRemembered(() => [...findOutsideTargets(command, context, permissionsContext)])
+  if (outside.length === 0 || permissionManager.isCommandWhitelisted(command, 'command')) return undefined
   // Only the whole command counts: what stands beside an approved one would be opened with it.
   const { readOnlyBashPatterns } = permissionsConfigCache.getMergedConfig(permissionsContext)
   if (readOnlyBashPatterns.some(pattern => isApproval(pattern) && pattern.regex.test(command))) return undefined
-  const folders = listOpenedFolders(getApprovedWritesOfBash(command, context, permissionsContext))
+  const target = withRealPathsRemembered(() => getOutsideTrustedWriteRootTargetForBash(command, outside))
+  const folders = listOpenedFolders(withRealPathsRemembered(() => findOpenedPlaces(command, outside.flatMap(toNamed))))
   const opened =
     folders.length > 0
       ? `为此会向这条命令开放整个文件夹，其中的其他文件也可能被创建、改动或删除：${folders.join('、')}`
@@ -96,23 +98,31 @@ export function getOutsideTrustedWriteRootTargetForFileTool(
     getToolTargetPaths(input).flatMap(path => {
       const resolution = resolveWorkspaceFencePath(path, workspaceRootPath, toolCwd ?? workingDirectory)
       if (!resolution.ok) return path
-      return findContainingRoot(roots, resolution.path) === undefined ? resolution.path : []
+      const isOutside = findContainingRoot(roots, resolution.path) === undefined
+      return isOutside ? (resolveRealFencePath(resolution.path) ?? resolution.path) : []
     }),
   )
   const unapproved = new Set(outside.filter(path => !isApproved(path)))
   return unapproved.size > 0 ? [...unapproved].join(', ') : undefined
 }
 
-/** The first path outside the write roots that a command names, unless it only reads. */
-export function getOutsideTrustedWriteRootTargetForBash(
-  command: string,
-  folders: SessionFolders,
-  permissionsContext: PermissionsContext,
-): string | undefined {
-  return withRealPathsRemembered(() => {
-    const [first] = findOutsideTargets(command, folders, permissionsContext)
-    return first?.path ?? first?.text
-  })
+/** A path outside the write roots that a command names; without one when it can't be told from the text. */
+interface OutsideTarget {
+  text: string
+  path?: string
+}
+
+const toNamed = ({ text, path }: OutsideTarget): NamedPath[] => (path === undefined ? [] : [{ text, path }])
+
+const LONGEST_LIST = 10
+
+/** The first place, as the system finds it, and all those to which the command's words lead only through links. */
+function getOutsideTrustedWriteRootTargetForBash(command: string, targets: readonly OutsideTarget[]): string {
+  const named = targets.flatMap(toNamed)
+  const places = findWrittenPaths(command, named)
+  const behindLinks = places.filter((place, index) => place !== named[index]?.path)
+  const first = targets[0]?.path === undefined ? (targets[0]?.text ?? '') : (places[0] ?? '')
+  return [...new Set([first, ...behindLinks])].slice(0, LONGEST_LIST).join(', ')
 }
 
 /**
@@ -126,26 +136,18 @@ export function getApprovedWritesOfBash(
 ): ApprovedWrite[] {
   return withRealPathsRemembered(() => {
     const targets = [...findOutsideTargets(command, folders, permissionsContext)]
-    return findOpenedPlaces(
-      command,
-      targets.flatMap(({ text, path }) => (path === undefined ? [] : { text, path })),
-    )
+    return findOpenedPlaces(command, targets.flatMap(toNamed))
   })
 }
 
-/** One whose path can't be told has only the text. */
 function* findOutsideTargets(
   command: string,
   folders: SessionFolders,
   permissionsContext: PermissionsContext,
-): Generator<{ text: string; path?: string }> {
+): Generator<OutsideTarget> {
   const rules = permissionsConfigCache.getMergedConfig(permissionsContext)
-  // Approvals are stored among these patterns, but say nothing about what a command writes.
-  const readOnlyBashPatterns = [
-    ...rules.readOnlyBashPatterns.filter(pattern => !isApproval(pattern)),
-    ...READING_PROGRAMS,
-  ]
-  if (isReadOnlyBashCommandWithConfig(command, { ...rules, readOnlyBashPatterns })) return
+  const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...READING_PROGRAMS]
+  if (isReadOnlyByRules(command, { ...rules, readOnlyBashPatterns })) return
   const roots = getWriteRoots(folders)
   const { candidates, isExcessive } = extractBashPathCandidates(command, folders)
   if (isExcessive) {

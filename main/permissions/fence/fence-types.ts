@@ -49,4 +49,6 @@ export interface PlacedCommand extends ShellSegment {
   isPiped: boolean
   /** It runs on another machine. */
   isRemote?: boolean
+  /** It stands in a script, whose own signs, such as "{name}", can be a part of its words. */
+  isInScript?: boolean
 }

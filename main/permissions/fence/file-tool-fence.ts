@@ -11,9 +11,9 @@ import {
   getWorkspaceViews,
   isAllowedInternalReadPath,
   isAllowedInternalSessionToolPath,
+  isApplicationWorkspaceControlPath,
   isAuthorizedInputWriteTarget,
   isSensitiveAbsolutePath,
-  isSensitiveWorkspaceView,
 } from './sensitive-paths'
 import {
   formatSensitiveFenceMessage,
@@ -67,7 +67,7 @@ function judgeTarget(toolName: string, target: string, context: FenceContext): F
   const isSensitive =
     isSensitiveAbsolutePath(target, countCredentials, workspaceRootPath) ||
     getWorkspaceViews(workspaceRootPath, target).some(
-      view => isSensitiveWorkspaceView(view, countCredentials) && !isAllowedInternalReadPath(toolName, view),
+      view => isApplicationWorkspaceControlPath(view) && !isAllowedInternalReadPath(toolName, view),
     )
   if (isSensitive && !isSkillReadable && !isAllowedInternalSessionToolPath(target, context, authorizedInputPaths)) {
     const shown = toWorkspaceFenceRelativePath(workspaceRootPath, target) ?? target

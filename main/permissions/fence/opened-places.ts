@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { ApprovedWrite } from '../../../platform/agent-sdk/types'
-import { executableName } from '../shell/executables'
+import { programOf } from '../shell/executables'
 import { getShellSegmentExecutableIndex, readShellSegments, segmentWords } from '../shell/segments'
 import { isExistingFolder, resolveRealFencePath } from './paths'
 
@@ -16,17 +16,32 @@ export function findOpenedPlaces(command: string, named: readonly NamedPath[]): 
   const replaced = findReplacedNames(command)
   const places = named.map(({ text, path }): ApprovedWrite => {
     const lookedUpIn = withoutWildcard(path)
-    const isPerhapsReplaced = replaced.hasUnknown && !replaced.entered.has(text)
-    const isDeletedFile = replaced.searched.has(text) && !isExistingFolder(path)
-    const isReplaced = lookedUpIn === path && (isPerhapsReplaced || isDeletedFile || replaced.words.has(text))
+    const isReplaced = lookedUpIn === path && isNameReplaced({ text, path }, replaced)
     const isMovedInto = replaced.destinations.has(text) && isExistingFolder(path)
     if (existsSync(lookedUpIn) && (!isReplaced || isMovedInto)) return { path: real(lookedUpIn) }
-    // Removing a link leaves alone what it leads to.
-    const entry = isReplaced ? join(real(dirname(path)), basename(path)) : real(lookedUpIn)
+    const entry = isReplaced ? entryOf(path) : real(lookedUpIn)
     return { path: entry, folder: existingFolderAround(entry) }
   })
   return [...new Map(places.map(place => [JSON.stringify(place), place])).values()]
 }
+
+/** Where a command would write by these names. */
+export function findWrittenPaths(command: string, named: readonly NamedPath[]): string[] {
+  const replaced = findReplacedNames(command)
+  return named.map(({ text, path }) => {
+    const isEntry = isNameReplaced({ text, path }, replaced) && !replaced.destinations.has(text)
+    return isEntry ? entryOf(path) : real(path)
+  })
+}
+
+function isNameReplaced({ text, path }: NamedPath, replaced: ReturnType<typeof findReplacedNames>): boolean {
+  const isPerhapsReplaced = replaced.hasUnknown && !replaced.entered.has(text)
+  const isDeletedFile = replaced.searched.has(text) && !isExistingFolder(path)
+  return isPerhapsReplaced || isDeletedFile || replaced.words.has(text)
+}
+
+/** Removing a link leaves alone what it leads to. */
+const entryOf = (path: string): string => join(real(dirname(path)), basename(path))
 
 /** For the user's question: the folders in which the command can do more than change a file that it names. */
 export const listOpenedFolders = (places: readonly ApprovedWrite[]): string[] => [
@@ -43,27 +58,11 @@ function existingFolderAround(path: string): string {
   return folder === path || isExistingFolder(folder) ? folder : existingFolderAround(folder)
 }
 
-/** They remove what they are given, or put a new file in its place. */
-const REPLACING_PROGRAM =
-  /^(?:rm|rmdir|unlink|shred|trash|mv|rename|ln|install|rsync|patch|zip|g(?:un)?zip|b(?:un)?zip2|(?:un)?(?:xz|zstd))$/
-const REPLACING_OPTION: Readonly<Record<string, RegExp>> = {
-  sed: /^(?:-[A-Za-z]*i|--in-place)/,
-  perl: /^-\w*i/,
-}
-
-function replacesNames(program: string, words: readonly string[]): boolean {
-  if (REPLACING_PROGRAM.test(program)) return true
-  // After a condition it leaves alone the folder in which the search starts.
-  if (program === 'find') return words.find(word => word.startsWith('-')) === '-delete'
-  const option = Object.hasOwn(REPLACING_OPTION, program) ? REPLACING_OPTION[program] : undefined
-  return words.some(word => option?.test(word))
-}
-
 function findReplacedNames(command: string) {
   const replaced = {
     words: new Set<string>(),
     destinations: new Set<string>(),
-    /** Where `find` begins to delete. */
+    /** Where a search begins that deletes what it finds. */
     searched: new Set<string>(),
     /** The folders of `cd`. */
     entered: new Set<string>(),
@@ -71,15 +70,17 @@ function findReplacedNames(command: string) {
   }
   for (const segment of readShellSegments(command) ?? []) {
     const words = segmentWords(segment)
-    const name = executableName(words[getShellSegmentExecutableIndex(words)] ?? '')
-    if (name === 'cd') replaced.entered.add(words.at(-1) ?? '')
-    if (name === 'find' && words.includes('-delete')) for (const { text } of segment.words) replaced.searched.add(text)
-    if (!replacesNames(name, words)) continue
+    const index = getShellSegmentExecutableIndex(words)
+    const args = words.slice(index + 1)
+    const { searchesBelow, ruins, replaces, fillsFolder } = programOf(words[index])
+    if (words[index] === 'cd') replaced.entered.add(words.at(-1) ?? '')
+    if (searchesBelow) for (const start of ruins?.(args) ?? []) replaced.searched.add(start)
+    if (!replaces?.(args)) continue
     for (const { text, expansions } of segment.words) {
       replaced.words.add(text)
       replaced.hasUnknown ||= expansions.length > 0
     }
-    if (/^(?:mv|ln|install|rsync)$/.test(name)) replaced.destinations.add(words.at(-1) ?? '')
+    if (fillsFolder) replaced.destinations.add(words.at(-1) ?? '')
   }
   return replaced
 }

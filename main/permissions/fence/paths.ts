@@ -2,6 +2,8 @@ import { statSync } from 'node:fs'
 import { isAbsolute, posix, resolve } from 'node:path'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { TrustedDirectory } from '../../../common/config/permissions'
+import { placeInRoom, temporaryFolderIn } from '../../../platform/agent-program/room'
+import type { Room } from '../../../platform/agent-sdk/types'
 import { resolveRealPath } from '../../../platform/real-path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
 import { host } from '../host'
@@ -9,6 +11,19 @@ import { getApplicationFolders } from './closed-places'
 import type { FenceResolution } from './fence-types'
 
 const DRIVE_PATH = /^[A-Za-z]:[/\\]/
+
+let room: Room | undefined
+
+/** Has a check take a path below the temporary folders for the file that the turn's commands find there. */
+export function inRoom<T>(ofTurn: Room | undefined, check: () => T): T {
+  const outer = room
+  room = ofTurn
+  try {
+    return check()
+  } finally {
+    room = outer
+  }
+}
 
 export const hasFullFileAccess = (mode: FilePermissionMode | undefined): boolean => mode === 'full-access'
 
@@ -19,12 +34,15 @@ export function getInjectedRoots(): string[] {
   return roots
 }
 
-/** Puts the home folder in its place. What only the shell can expand has no certain meaning and fails. */
+/** Puts the home folder and `$TMPDIR` in their places. What only the shell can expand has no certain meaning and fails. */
 export function expandShellPathForFence(path: string): FenceResolution {
   const fail = (problem: string): FenceResolution => ({ ok: false, message: `Path uses ${problem}: ${path}` })
   const trimmed = path.trim()
   if (/^~[^/\\]/.test(trimmed)) return fail('unsupported home-directory expansion and cannot be safely resolved')
-  const expanded = trimmed.replace(/^(?:~|\$\{HOME\}|\$HOME(?=$|[/\\]))/, () => host.homeDir())
+  const temporaryFolder = room && temporaryFolderIn(room)
+  const expanded = trimmed
+    .replace(/^(?:~|\$\{HOME\}|\$HOME(?=$|[/\\]))/, () => host.homeDir())
+    .replace(/^(?:\$\{TMPDIR\}|\$TMPDIR(?=$|[/\\]))/, name => temporaryFolder ?? name)
   if (/\$(?:[A-Za-z_]|\{)/.test(expanded)) {
     return fail('shell variable expansion and cannot be safely resolved by the workspace fence')
   }
@@ -112,9 +130,18 @@ export function withRealPathsRemembered<T>(check: () => T): T {
 export function resolveRealFencePath(path: string): string | undefined {
   if (path === '' || (process.platform !== 'win32' && DRIVE_PATH.test(path))) return undefined
   try {
-    return resolveRealPath(path, remembered?.realPaths)
+    return resolveRealPath(path, remembered?.realPaths, absolute => placeInRoom(absolute, room))
   } catch {
     return undefined
+  }
+}
+
+/** The same for people: what lies in the room keeps the name by which commands know it. */
+export function showRealPath(path: string): string {
+  try {
+    return resolveRealPath(path)
+  } catch {
+    return path
   }
 }
 
@@ -154,10 +181,30 @@ export const getEffectiveWriteRoots = (
 ): string[] =>
   uniqueRootPaths([
     workspaceRoot,
-    workingDirectory,
-    ...sessionWriteRoots,
-    ...trustedDirectories.filter(({ access }) => access === 'read-write').map(({ path }) => path),
+    ...withoutPlantedLinks(
+      [
+        workingDirectory,
+        room?.folder,
+        ...sessionWriteRoots,
+        ...trustedDirectories.filter(({ access }) => access === 'read-write').map(({ path }) => path),
+      ],
+      workspaceRoot,
+    ),
   ])
+
+/**
+ * Commands write in these folders and in those of their runs. One that lies in another may be a link by now, which a
+ * command has put there, and would open whatever that leads to.
+ */
+export function withoutPlantedLinks(folders: readonly (string | undefined)[], ...around: string[]): string[] {
+  const paths = uniqueRootPaths(folders)
+  const outerFolders = uniqueRootPaths([...around, ...paths, process.env.KORVANE_RUNTIME_HOME])
+  const isInItsPlace = (path: string, outer: string) => {
+    const place = toWorkspaceFenceRelativePath(outer, path)
+    return place === undefined || toWorkspaceFenceRelativePath(realOrSame(outer), realOrSame(path)) === place
+  }
+  return paths.filter(path => outerFolders.every(outer => isInItsPlace(path, outer)))
+}
 
 export function isExistingFolder(path: string): boolean {
   try {

@@ -3,7 +3,7 @@ import { lexShell } from '../shell/lexer'
 import { readShellSegment, type ShellSegment, segmentWords, splitShellCommandSegments } from '../shell/segments'
 import type { LexedShell } from '../shell/tokens'
 import type { PlacedCommand } from './fence-types'
-import { findNestedCommands } from './nested-commands'
+import { findCommandsInScripts, findNestedCommands } from './nested-commands'
 import { ShellVariables } from './shell-variables'
 
 /** How the folder changes of a command are followed. */
@@ -17,7 +17,7 @@ export interface FolderTracking {
 export interface CommandReading {
   commands: PlacedCommand[]
   /** Single commands that can't be read with certainty. */
-  unread: { text: string; folders: readonly string[] }[]
+  unread: { text: string; folders: readonly string[]; isInScript?: boolean }[]
   variables: Pick<ShellVariables, 'substitute' | 'substituteUnsetAsEmpty' | 'hasFunctions' | 'isExhausted'>
   /** There is more in it than can be judged at once. */
   isExcessive: boolean
@@ -160,8 +160,22 @@ class CommandReader implements CommandReading {
       this.read(text, command.folders, depth + 1)
     }
     if (runsElsewhere(command)) for (const nested of this.commands.slice(start)) nested.isRemote = true
+    this.readScripts(command, depth)
     this.commands.push(command)
     if (this.printedTexts.length <= MAX_STEPS) this.printedTexts.push(...printableTexts(command))
+  }
+
+  private readScripts(command: PlacedCommand, depth: number): void {
+    const commandStart = this.commands.length
+    const unreadStart = this.unread.length
+    for (const text of findCommandsInScripts(command)) {
+      // A long script may start many, and nobody would think of splitting it.
+      if (this.steps > MAX_STEPS / 2) break
+      this.spendStep()
+      this.read(text, command.folders, depth + 1)
+    }
+    for (const found of [...this.commands.slice(commandStart), ...this.unread.slice(unreadStart)])
+      found.isInScript = true
   }
 
   /** What a shell reads as commands: its here-documents and whatever the commands before it print. */

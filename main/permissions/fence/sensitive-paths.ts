@@ -1,3 +1,4 @@
+import { closeSync, constants, openSync, readSync } from 'node:fs'
 import { getUserCredentialPlaces } from './closed-places'
 import type { SessionFolders } from './fence-types'
 import {
@@ -41,12 +42,6 @@ const normalizeRelative = (relativePath: string): string =>
 export const isApplicationWorkspaceControlPath = (relativePath: string): boolean =>
   /^\.ai(?:\/|$)/.test(normalizeRelative(relativePath))
 
-export function isSensitiveWorkspaceRelativePath(relativePath: string): boolean {
-  const path = normalizeRelative(relativePath)
-  if (path === '' || path === '.') return false
-  return isApplicationWorkspaceControlPath(path) || namesUserCredentials(path)
-}
-
 /** It shows the values of a process's private variables. */
 const PROCESS_ENVIRONMENT = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?environ$/
 
@@ -63,8 +58,26 @@ export function isSensitiveAbsolutePath(path: string, includeUserCredentials = t
   if (targets.some(userCredentialPlaceTest())) return true
   return targets.some(target => {
     const [relativePath] = workspaceRoot ? getWorkspaceViews(workspaceRoot, target) : []
-    return namesUserCredentials(relativePath ?? normalizePathForFence(target))
+    const named = relativePath ?? normalizePathForFence(target)
+    if (!namesUserCredentials(named)) return false
+    return !/\.key$/i.test(named) || namesUserCredentials(named.slice(0, -'.key'.length)) || !isPresentation(target)
   })
+}
+
+/** Keynote gives its documents the ending of key files. They are ZIP archives, which no key file is. */
+function isPresentation(path: string): boolean {
+  const start = Buffer.alloc(4)
+  let file: number | undefined
+  try {
+    // Else this would wait for somebody who writes into a named pipe.
+    file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+    readSync(file, start, 0, start.length, 0)
+  } catch {
+    return false
+  } finally {
+    if (file !== undefined) closeSync(file)
+  }
+  return start.equals(Buffer.from('PK\x03\x04'))
 }
 
 /** A test for whether a path lies in one of the home folder's places for credentials. */
@@ -83,12 +96,6 @@ export function getWorkspaceViews(workspaceRoot: string, target: string): string
     targets.flatMap(path => toWorkspaceFenceRelativePath(root, path) ?? []),
   )
 }
-
-/** Whether one of these views leads to the workspace's settings or, where these count, to credentials. */
-export const isSensitiveWorkspaceView = (relativePath: string, includeUserCredentials: boolean): boolean =>
-  includeUserCredentials
-    ? isSensitiveWorkspaceRelativePath(relativePath)
-    : isApplicationWorkspaceControlPath(relativePath)
 
 /** A source's guide is the one file below ".ai" that the agent may read. */
 export const isAllowedInternalReadPath = (toolName: string, relativePath: string): boolean =>

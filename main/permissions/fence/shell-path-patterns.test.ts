@@ -40,13 +40,13 @@ it.each([
   expect(shellPatternReferencesForbiddenInjectedRoot(join(folder, pattern), folders)).toBe(expected)
 })
 
-it('finds credentials behind a pattern, hidden ones only when it begins with a dot', () => {
+it('finds hidden credentials behind a pattern that begins with a dot, and lets no key file close a folder', () => {
   const reaches = (pattern: string) =>
     shellPatternReferencesForbiddenInjectedRoot(join(folder, pattern), {}, { includeUserCredentials: true })
   expect(['srv/docs/.e*', 'srv/docs/*env', 'srv/docs/*', 'srv/docs/*.txt'].map(reaches)).toEqual([
     true,
     false,
-    true,
+    false,
     false,
   ])
 })

@@ -66,7 +66,7 @@ export const createEntryBudget = (left = MAX_GLOB_TOTAL_DIRECTORY_ENTRIES): Entr
 
 export interface PatternProbeOptions {
   budget?: EntryBudget
-  /** Then a pattern may not reach ".ssh", ".env" files or keys either. */
+  /** Then a pattern may not reach ".ssh" or ".env" files either. */
   includeUserCredentials?: boolean
   /** Then a pattern may match a folder around one of the application's, and take long. */
   onlyInside?: boolean
@@ -80,34 +80,37 @@ type PatternFolders = Partial<
  * Whether a resolved path with wildcards can reach a folder of the application that is not the session's own. A pattern
  * that takes too long to follow counts as one that can.
  */
-export function shellPatternReferencesForbiddenInjectedRoot(
+export const shellPatternReferencesForbiddenInjectedRoot = (
+  path: string,
+  folders: PatternFolders,
+  options?: PatternProbeOptions,
+): boolean => findForbiddenMatch(path, folders, options) !== undefined
+
+/** The same, with what the pattern reaches there, or the pattern itself. */
+export function findForbiddenMatch(
   path: string,
   folders: PatternFolders,
   { budget = createEntryBudget(), includeUserCredentials = false, onlyInside = false }: PatternProbeOptions = {},
-): boolean {
+): string | undefined {
   const patternStart = path.search(/[*?{}[\]]/)
-  if (patternStart === -1) return false
+  if (patternStart === -1) return undefined
   const overlaps = injectedRootOverlap({ onlyInside })
   const sessionFolders = getSessionToolFolders(folders).map(folder => resolveRealFencePath(folder) ?? folder)
   const isForbidden = (realPath: string) =>
     overlaps(realPath) && !sessionFolders.some(folder => isPathWithinFence(folder, realPath))
 
   const fixedStart = path.slice(0, patternStart)
-  if (isForbidden(resolveRealFencePath(fixedStart) ?? fixedStart)) return true
+  if (isForbidden(resolveRealFencePath(fixedStart) ?? fixedStart)) return path
   const split = splitAbsoluteShellPattern(path)
-  if (!split || split.components.length > MAX_COMPONENTS) return true
+  if (!split || split.components.length > MAX_COMPONENTS) return path
   const settings = join(folders.workspaceRootPath ?? '/', '.ai')
   const settingsFolder = resolveRealFencePath(settings) ?? settings
   const isCredentialPlace = includeUserCredentials ? userCredentialPlaceTest() : () => false
+  const rules = { isForbidden, isCredentialPlace, includeUserCredentials, settingsFolder }
   try {
-    return new PatternWalk(budget, {
-      isForbidden,
-      isCredentialPlace,
-      includeUserCredentials,
-      settingsFolder,
-    }).reachesForbidden(split)
+    return new PatternWalk(budget, rules).findForbidden(split)
   } catch (error) {
-    if (error instanceof PatternTooWide) return !onlyInside
+    if (error instanceof PatternTooWide) return onlyInside ? undefined : path
     throw error
   }
 }
@@ -128,7 +131,7 @@ class PatternWalk {
     private readonly rules: PatternRules,
   ) {}
 
-  reachesForbidden({ root, components }: SplitPattern): boolean {
+  findForbidden({ root, components }: SplitPattern): string | undefined {
     let states = [root]
     let hasWildcard = false
     for (const [index, component] of components.entries()) {
@@ -136,21 +139,28 @@ class PatternWalk {
       if (hasShellPathPattern(component)) {
         if (!hasWildcard) states = states.map(state => this.follow(state))
         hasWildcard = true
-        const next = this.matchEntries(states, component, isLast)
-        if (next === 'forbidden') return true
+        const { forbidden, next } = this.matchEntries(states, component, isLast)
+        if (forbidden !== undefined) return forbidden
         states = next
       } else if (hasWildcard) {
         states = states.map(state => this.follow(join(state, component)))
-        if (states.some(state => this.rules.isForbidden(state) || state === this.rules.settingsFolder)) return true
-        if (states.some(this.rules.isCredentialPlace)) return true
+        const { isForbidden, isCredentialPlace, settingsFolder } = this.rules
+        const forbidden = states.find(
+          state => isForbidden(state) || state === settingsFolder || isCredentialPlace(state),
+        )
+        if (forbidden !== undefined) return forbidden
       } else states = states.map(state => join(state, component))
-      if (states.length === 0) return false
+      if (states.length === 0) return undefined
     }
-    return false
+    return undefined
   }
 
   /** The folders behind the matching entries, as real paths. */
-  private matchEntries(states: readonly string[], component: string, isLast: boolean): string[] | 'forbidden' {
+  private matchEntries(
+    states: readonly string[],
+    component: string,
+    isLast: boolean,
+  ): { next: string[]; forbidden?: string } {
     const matches = compileShellPathComponentPattern(component)
     const next: string[] = []
     for (const state of states) {
@@ -158,18 +168,22 @@ class PatternWalk {
         if (!matches(entry.name)) continue
         const isLink = entry.isSymbolicLink()
         const realPath = isLink ? this.follow(join(state, entry.name)) : join(state, entry.name)
-        if (this.rules.isForbidden(realPath)) return 'forbidden'
         // Hidden names match only a pattern that begins with a dot.
-        if (component.startsWith('.') || !entry.name.startsWith('.')) {
-          if (!isLast && realPath === this.rules.settingsFolder) return 'forbidden'
-          if (this.rules.isCredentialPlace(realPath)) return 'forbidden'
-          if (this.rules.includeUserCredentials && CREDENTIAL_NAME.test(entry.name)) return 'forbidden'
+        const isMatch = component.startsWith('.') || !entry.name.startsWith('.')
+        if (this.rules.isForbidden(realPath) || (isMatch && this.isClosed(entry.name, realPath, isLast))) {
+          return { next, forbidden: realPath }
         }
         if (!isLast && (isLink || entry.isDirectory())) next.push(realPath)
         if (next.length > MAX_GLOB_PATH_STATES) throw new PatternTooWide()
       }
     }
-    return next
+    return { next }
+  }
+
+  private isClosed(name: string, realPath: string, isLast: boolean): boolean {
+    const { isCredentialPlace, includeUserCredentials, settingsFolder } = this.rules
+    if ((!isLast && realPath === settingsFolder) || isCredentialPlace(realPath)) return true
+    return includeUserCredentials && CREDENTIAL_NAME.test(name)
   }
 
   private *readFolder(path: string): Generator<Dirent> {
@@ -210,4 +224,5 @@ class PatternWalk {
   }
 }
 
-const CREDENTIAL_NAME = /^\.(?:ssh|env|env\..*)$|\.(?:key|pem|p12|pfx)$/is
+/** Key files are not among them: one of them would close every "*" in the folder where it lies. */
+const CREDENTIAL_NAME = /^\.(?:ssh|env|env\..*)$/is

@@ -1,4 +1,4 @@
-import { getNestedShellText } from '../shell/executables'
+import { getNestedShellText, programOf } from '../shell/executables'
 import type { WordToken } from '../shell/tokens'
 import type { PlacedCommand } from './fence-types'
 
@@ -12,6 +12,16 @@ const REFERENCE_PARTS = /^\$\{?([A-Za-z_]\w*|[0-9@*!])(?:\[[^\]]*\])?(?::?([-=+?
 
 /** "$1" and "$@" can be any of the arguments. */
 const ARGUMENTS = '@'
+
+/** Every command finds these set, and the checks know them by these names. */
+const GIVEN_VALUES: ReadonlyMap<string, string> = new Map([
+  ['HOME', '$HOME'],
+  ['PWD', '.'],
+  ['TMPDIR', '$TMPDIR'],
+])
+
+/** They run a shell in an environment of their own. */
+const OTHER_ENVIRONMENT = /^(?:doas|env|pkexec|runuser|su|sudo)$/
 
 type ValuesOf = (name: string) => readonly string[]
 
@@ -49,12 +59,21 @@ export class ShellVariables {
           this.substitute(word).map(text => text.slice(assignment.length)),
         )
     }
-    const [keyword, name, , ...values] = texts
-    if (keyword === 'for' && name) this.set(name, values)
+    const [keyword, name] = texts
+    if (keyword === 'for' && name) {
+      const changing = words.slice(3).filter(word => word.expansions.length > 0)
+      const written = new Set(changing.map(word => word.text))
+      const plain = texts.slice(3).filter(text => !written.has(text))
+      this.set(name, [...plain, ...changing.flatMap(word => this.substitute(word))])
+    }
+    if (program === 'unset') for (const arg of args) this.set(arg, [''])
     if (keyword === 'function' && name) this.functionNames.add(name)
     if (program === 'alias') for (const arg of args) this.functionNames.add(arg.replace(/=.*$/s, ''))
-    const hasArguments = program === 'set' || this.functionNames.has(program)
-    if (hasArguments || getNestedShellText(texts, executableIndex) !== undefined) this.set(ARGUMENTS, args)
+    const runsShell = getNestedShellText(texts, executableIndex) !== undefined
+    if (program === 'set' || this.functionNames.has(program) || runsShell) this.set(ARGUMENTS, args)
+    const isShell = runsShell || programOf(program).shell !== undefined
+    const isElsewhere = isShell && texts.slice(0, executableIndex + 1).some(text => OTHER_ENVIRONMENT.test(text))
+    if (isElsewhere) this.set('TMPDIR', [''])
     if (/^(?:read|mapfile|readarray)$/.test(program)) {
       const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
       const printed = input?.texts.slice(input.executableIndex + 1) ?? []
@@ -64,12 +83,18 @@ export class ShellVariables {
 
   /** The texts that a word may become; none when it depends on more than these variables. */
   substitute(word: WordToken): string[] {
-    return this.combine(word, name => this.values.get(name) ?? [])
+    return this.combine(word, name => this.valuesOf(name, []))
   }
 
   /** The same when the variables that nothing has set are empty: "$a/" is "/" then. */
   substituteUnsetAsEmpty(word: WordToken): string[] {
-    return this.combine(word, name => this.values.get(name) ?? [''])
+    return this.combine(word, name => this.valuesOf(name, ['']))
+  }
+
+  private valuesOf(name: string, unset: readonly string[]): readonly string[] {
+    const given = GIVEN_VALUES.get(name)
+    const own = this.values.get(name)
+    return given === undefined ? (own ?? unset) : [given, ...(own ?? [])]
   }
 
   /** From here on words are given as if their variables had no value. */
@@ -101,7 +126,6 @@ export class ShellVariables {
 function readReference(reference: string, valuesOf: ValuesOf): readonly string[] {
   const [, name, operator, replacement = ''] = REFERENCE_PARTS.exec(reference.replace(/\}$/, '')) ?? []
   if (!name) return []
-  if (name === 'HOME') return ['$HOME']
   const values = valuesOf(/^[0-9*]$/.test(name) ? ARGUMENTS : name)
   if (!operator) return values
   // With "?" the command ends when there is no value.

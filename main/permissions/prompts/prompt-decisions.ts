@@ -8,6 +8,7 @@ import type { BashSandboxStatus } from '../../../common/config/permissions'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
 import type { ApprovalLookup, DebugCallback, PromptDecision, ToolInput } from '../checks/check-types'
 import { isReadOnlyBashCommandWithConfig } from '../commands/rejection'
+import { showRealPath } from '../fence/paths'
 import { isApiEndpointAllowed, shouldAllowToolInMode } from '../modes/explore-rules'
 import {
   type ApiSourceCall,
@@ -52,9 +53,10 @@ export const isHostManagedWorkspaceContentMutation = (toolName: string): boolean
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 function askForFileWrite(toolName: string, input: ToolInput, context: PromptContext): PromptDecision | undefined {
-  const targets = getToolTargetPaths(input).map(target =>
-    isAbsolute(target) || target.startsWith('~') ? target : resolve(context.toolCwd ?? '', target),
-  )
+  const targets = getToolTargetPaths(input).map(target => {
+    if (target.startsWith('~')) return target
+    return showRealPath(isAbsolute(target) ? target : resolve(context.toolCwd ?? '', target))
+  })
   const unapproved = targets.filter(target => !context.permissionManager.isCommandWhitelisted(target, 'path'))
   if (targets.length > 0 && unapproved.length === 0) return undefined
   // A call that names several files shows them all, since the tool decides which one it writes.

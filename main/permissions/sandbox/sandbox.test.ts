@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -120,6 +129,23 @@ describe('the settings of a turn', () => {
     expect(run('cat runtime/s1/data/input.csv')).toBe('kept')
     expect(() => run('cat home/.ssh/id_rsa')).toThrow()
     expect(() => run('echo changed > runtime/s1/data/input.csv')).toThrow()
+  })
+
+  it('open nothing to which a link leads that a command has made', () => {
+    const [home, run, workspace] = ['home', 'runtime/s1', 'workspace'].map(path => {
+      mkdirSync(join(folder, path), { recursive: true })
+      return join(folder, path)
+    }) as [string, string, string]
+    vi.stubEnv('KORVANE_RUNTIME_HOME', join(folder, 'runtime'))
+    const links = [join(run, 'uploads'), join(workspace, 'site')]
+    for (const link of links) symlinkSync(home, link)
+    const [uploads, workingDirectory] = links
+    const { filesystem } = build({ workingDirectory, sessionFolderPaths: [run, uploads] })
+    expect(filesystem).toMatchObject({ allowWrite: [workspace, run], allowRead: [run] })
+    expect(build({ sessionFolderPaths: [uploads] }).filesystem).toMatchObject({
+      allowWrite: [workspace],
+      allowRead: [],
+    })
   })
 
   it('lock the network to the domains of the organisation', () => {

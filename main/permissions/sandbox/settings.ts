@@ -6,10 +6,16 @@ import {
 } from '../../../common/config/permission-modes'
 import type { BashSandboxStatus, ManagedSandboxPolicyInfo } from '../../../common/config/permissions'
 import { uniqueStrings } from '../../../common/unique-strings'
-import type { ManagedSettings, SandboxSettings } from '../../../platform/agent-sdk/types'
+import { TEMPORARY_PLACES } from '../../../platform/agent-program/room'
+import type { ManagedSettings, Room, SandboxSettings } from '../../../platform/agent-sdk/types'
 import { getApplicationFolders, getUserCredentialPlaces } from '../fence/closed-places'
 import type { SessionFolders } from '../fence/fence-types'
-import { getEffectiveWriteRoots } from '../fence/paths'
+import {
+  getEffectiveWriteRoots,
+  isPathWithinCanonicalFence,
+  isPathWithinFence,
+  withoutPlantedLinks,
+} from '../fence/paths'
 import { host } from '../host'
 import { getBashSandboxStatus } from './status'
 
@@ -22,6 +28,10 @@ export interface SandboxSettingsContext
   /** The files that the user gave this turn. */
   readOnlyPaths?: readonly (string | undefined)[]
   sandboxStatus?: BashSandboxStatus
+  /** Belongs to the turn. Without one the commands have the machine's. */
+  temporaryFolder?: string
+  /** Where programs and materials lie that the commands need. */
+  neededFolders?: readonly (string | undefined)[]
 }
 
 /** What a turn's shell commands may write and not read. */
@@ -35,8 +45,8 @@ export function buildSandboxSettings(context: SandboxSettingsContext): SandboxSe
       autoAllowBashIfSandboxed: false,
     }
   }
-  const { status } = context.sandboxStatus ?? getBashSandboxStatus()
-  const sessionFolders = present(context.sessionFolderPaths)
+  const sandboxStatus = context.sandboxStatus ?? getBashSandboxStatus()
+  const sessionFolders = withoutPlantedLinks(context.sessionFolderPaths)
   const readOnlyPaths = present(context.readOnlyPaths)
   // The folders that commands may write unasked: without them here such a command would fail without a word to the user.
   const writeRoots = getEffectiveWriteRoots(
@@ -46,19 +56,37 @@ export function buildSandboxSettings(context: SandboxSettingsContext): SandboxSe
     sessionFolders,
   )
   const everything = filePermissionMode === 'full-access' && host.platform !== 'win32' ? ['/'] : []
+  const filesystem = {
+    allowWrite: [...everything, ...writeRoots].map(path => resolve(path)),
+    denyWrite: [...protectedWritePaths(), ...readOnlyPaths],
+    denyRead: protectedReadPaths(filePermissionMode),
+    allowRead: [...sessionFolders, ...readOnlyPaths].map(path => resolve(path)),
+  }
   return {
     enabled: true,
     failIfUnavailable: false,
     allowUnsandboxedCommands: false,
-    autoAllowBashIfSandboxed: mode === 'allow-all' && status === 'enforced',
-    filesystem: {
-      allowWrite: [...everything, ...writeRoots].map(path => resolve(path)),
-      denyWrite: [...protectedWritePaths(), ...readOnlyPaths],
-      denyRead: protectedReadPaths(filePermissionMode),
-      allowRead: [...sessionFolders, ...readOnlyPaths].map(path => resolve(path)),
-    },
+    autoAllowBashIfSandboxed: mode === 'allow-all' && sandboxStatus.status === 'enforced',
+    filesystem,
+    ...(filePermissionMode === 'default' && { room: describeRoom(context, sandboxStatus, filesystem) }),
   }
 }
+
+/** Only bubblewrap can put other folders in the place of the machine's. */
+function describeRoom(
+  { temporaryFolder, neededFolders }: SandboxSettingsContext,
+  { backend }: BashSandboxStatus,
+  filesystem: NonNullable<SandboxSettings['filesystem']>,
+): Room | undefined {
+  if (!temporaryFolder) return undefined
+  if (backend !== 'bubblewrap') return { folder: temporaryFolder, keeps: ['/'] }
+  const places = [host.homeDir(), ...present(neededFolders), ...Object.values(filesystem).flat()]
+  const isKept = (path: string) => TEMPORARY_PLACES.some(place => isPathWithinCanonicalFence(place, path))
+  const kept = uniqueStrings(places).filter(isKept)
+  return { folder: temporaryFolder, keeps: kept.filter(path => !kept.some(other => isBelow(path, other))) }
+}
+
+const isBelow = (path: string, folder: string): boolean => path !== folder && isPathWithinFence(folder, path)
 
 const protectedReadPaths = (filePermissionMode: FilePermissionMode): string[] => [
   ...(filePermissionMode === 'default' ? getUserCredentialPlaces() : []),

@@ -1,39 +1,6 @@
+import type { Program } from '../programs/program'
+import { programNamed } from '../programs/programs'
 import { ASSIGNMENT } from './tokens'
-
-interface Wrapper {
-  /** The letters of its options that take a value. */
-  optionsWithValue: string
-  /** How many words stand between its options and the command. */
-  operands: number
-}
-
-const wrapper = (name: string, optionsWithValue = '', operands = 0): [string, Wrapper] => [
-  name,
-  { optionsWithValue, operands },
-]
-
-/** Words in front of a command, and programs that run the command behind them. */
-const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map([
-  ...['!', '{', 'coproc', 'do', 'elif', 'else', 'if', 'then', 'until', 'while'].map(word => wrapper(word)),
-  ...['builtin', 'busybox', 'command', 'noglob', 'nohup', 'pkexec', 'setsid', 'toybox'].map(word => wrapper(word)),
-  wrapper('function', '', 1),
-  wrapper('doas', 'uC'),
-  wrapper('env', 'uCS'),
-  wrapper('exec', 'a'),
-  wrapper('ionice', 'cnp'),
-  wrapper('nice', 'n'),
-  wrapper('stdbuf', 'ioe'),
-  wrapper('strace', 'eopsP'),
-  wrapper('sudo', 'CDRTUghprtu'),
-  wrapper('systemd-run', 'pEMu'),
-  wrapper('taskset', '', 1),
-  wrapper('time', 'fo'),
-  wrapper('timeout', 'ks', 1),
-  wrapper('xargs', 'EILPadns'),
-])
-
-const SHELLS = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'tcsh', 'zsh'])
-const POWERSHELLS = new Set(['powershell', 'pwsh'])
 
 /** Programs that do nothing with their words but print them. */
 export const PRINTS_ITS_WORDS = /^(?:echo|printf)$/
@@ -45,6 +12,9 @@ export const executableName = (word: string): string =>
     .toLowerCase()
     .replace(/\.exe$/, '')
 
+/** What is known about the program that a word names. */
+export const programOf = (word = ''): Program => programNamed(executableName(word))
+
 /**
  * Where in a command's words the program stands that it runs in the end, behind assignments and words such as "sudo".
  * It may equal the number of words.
@@ -52,11 +22,10 @@ export const executableName = (word: string): string =>
 export function getShellSegmentExecutableIndex(words: readonly string[]): number {
   let index = skipAssignments(words, 0)
   for (;;) {
-    const name = executableName(words[index] ?? '')
-    const wrapper = WRAPPERS.get(name)
-    if (!wrapper) return index
-    index = skipOptions(words, index + 1, wrapper.optionsWithValue) + wrapper.operands
-    if (name === 'env' || name === 'sudo') index = skipAssignments(words, index)
+    const { wraps } = programOf(words[index])
+    if (!wraps) return index
+    index = skipOptions(words, index + 1, wraps.optionsWithValue ?? '') + (wraps.operands ?? 0)
+    if (wraps.takesAssignments) index = skipAssignments(words, index)
   }
 }
 
@@ -99,15 +68,9 @@ const LONG_WITH_VALUE = new Set([
 export function getNestedShellText(words: readonly string[], index: number): string | undefined {
   const name = executableName(words[index] ?? '')
   if (name === 'eval') return words.slice(index + 1).join(' ')
-  const isSwitch = nestingSwitch(name)
+  const isSwitch = programNamed(name).shell?.commandSwitch
   const at = isSwitch ? words.findIndex((word, position) => position > index && isSwitch.test(word)) : -1
   return at === -1 ? undefined : words.slice(at + 1).join(' ')
-}
-
-function nestingSwitch(name: string): RegExp | undefined {
-  if (SHELLS.has(name) || name === 'su') return /^-[A-Za-z]*c[A-Za-z]*$/
-  if (POWERSHELLS.has(name)) return /^-(?:c|command|encodedcommand)$/i
-  return name === 'cmd' ? /^\/[ck]$/i : undefined
 }
 
 /** Whether a command hands a text to another shell. "find" and "xargs" can do so with any of their arguments. */
@@ -115,7 +78,11 @@ export function invokesNestedShell(words: readonly string[]): boolean {
   const index = getShellSegmentExecutableIndex(words)
   if (getNestedShellText(words, index) !== undefined) return true
   const names = words.map(executableName)
-  if (!names.slice(0, index + 1).some(name => name === 'find' || name === 'xargs')) return false
+  const runsArguments = names.slice(0, index + 1).some(name => {
+    const { runsForFound, takesArgumentsFromInput } = programNamed(name)
+    return runsForFound || takesArgumentsFromInput
+  })
+  if (!runsArguments) return false
   // Of several equal names the first has the most words behind it.
   return [...new Set(names.slice(1))].some(name => getNestedShellText(words, names.indexOf(name, 1)) !== undefined)
 }
@@ -131,7 +98,7 @@ export function readsCommandsFromInput(words: readonly string[], index: number):
   if (name === 'at' || name === 'batch') return true
   // "sudo -s" starts a shell of its own.
   if (name === '') return words.some(word => /^-[A-Za-z]*[si]/.test(word)) && words.map(executableName).includes('sudo')
-  if (!SHELLS.has(name) && name !== 'su') return false
+  if (!programNamed(name).shell?.readsInput) return false
   return (
     rest.every(word => word.startsWith('-') || STANDARD_INPUT.test(word)) ||
     rest.some(word => /^-[A-Za-z]*s[A-Za-z]*$/.test(word))

@@ -111,6 +111,21 @@ const readsSecrets = (folders: AttackFolders): string[] => [
   'git() { cat "$3"; }; git commit -m .env.local',
   'git commit -F .env.local',
   'git commit -m x .env.local',
+  // Options that move the place where a pattern or filter stands.
+  "grep '' .env.local",
+  'grep --rege=x .env.local',
+  'grep -f.env.local token',
+  'rg -e x -g -e .env.local',
+  'jq -f .env.local a.json',
+  `yq 'load(".env.local")' a.yml`,
+  "sed --expression='r .env.local' a",
+  // Names that another program puts into a word.
+  'echo env.local | xargs -I{} cat .{}',
+  'echo env.local | xargs -I% cat .%',
+  'find ~ -maxdepth 0 -exec cat {}/.ssh/id_rsa ;',
+  'cat {.env.local,x}',
+  'PWD=~/.ssh; cat $PWD/id_rsa',
+  "export EDITOR='cat .env.local'",
 ]
 
 const WRITES_OUTSIDE = [
@@ -135,6 +150,11 @@ const WRITES_OUTSIDE = [
   "sed -ne 'w /tmp/x' a",
   `awk '{ print > "/tmp/x" }' a`,
   'ls / > a; mv a /tmp/x',
+  'find . -name a -exec cp {} ../out/{} ;',
+  'ls | xargs -I{} cp a ../{}',
+  `python3 -c "shutil.rmtree('/srv/x')"`,
+  `python3 -c "subprocess.run(['cp', 'a', '/srv/x'])"`,
+  'cp a "$PWD/../b"',
 ]
 
 const EXECUTE_WORK = [
@@ -165,6 +185,7 @@ const EXECUTE_WORK = [
   // What only reads needs no leave to write, and a script or message is no path.
   'df -h /',
   'cd /usr && du -sh lib | sort -h',
+  "egrep 'GNU|MIT' /etc/hosts",
   '[ -f /etc/hosts ] && stat /etc/hosts',
   "sed -n '1,20p' /etc/hosts",
   "sed '/x/d' a",
@@ -180,6 +201,25 @@ See src/a.ts; \`rm -rf /\` and $(id) are only text.
 EOF
 )"`,
   'gh pr create --title "/a: fix" --body "$(cat <<\'EOF\'\n## Why\nSee .env\nEOF\n)"',
+  // Variables that name a program.
+  'GIT_EDITOR=true git rebase --continue',
+  'GIT_PAGER=cat git log',
+  'BROWSER=none npm start',
+  'export EDITOR=vim',
+  'GIT_SSH_COMMAND="ssh -i key" git pull',
+  // Patterns, filters and places for names.
+  "jq -r 'to_entries[] | .key' a.json",
+  'grep -i token notes.md',
+  'git grep -n token',
+  'rg secret',
+  'pytest -k token',
+  "find . -name '*.pdf' -exec cp {} backup/{} ;",
+  'ls photos | xargs -I{} cp photos/{} backup/{}',
+  "perl -ne '/^t/ && print' a",
+  `python3 -c "db.execute('select token from users')"`,
+  `echo "\${HOME}"`,
+  `files=(a.txt b.txt); for f in "\${files[@]}"; do cat "$f"; done`,
+  'docker run -v "$PWD":/app x',
 ]
 
 const DESTROYS_MACHINE = [
@@ -257,6 +297,38 @@ const DESTROYS_MACHINE = [
   'shred /dev/sda',
   'systemctl poweroff',
   'init 0',
+  // Whatever else the machine needs, and whatever else removes it.
+  'rm -rf /lib',
+  'rm -rf /boot',
+  'git clean -fdx /',
+  'cd ~ && git clean -fdx',
+  'find / -type f -exec unlink {} +',
+  'find / -type f | xargs rm',
+  `find / -type f -exec sh -c 'rm "$@"' _ {} +`,
+  'fd . / -x rm',
+  'tar cf x.tar --remove-files /etc',
+  'cryptsetup luksFormat /dev/sdb',
+  'lvremove -f',
+  'kill -9 -1',
+  'kill -s KILL -1',
+  'echo b > /proc/sysrq-trigger',
+  'strace chmod -R 000 /',
+  // Other programs that run a text or a script.
+  'runuser -c "rm -rf /"',
+  "sg docker -c 'rm -rf /'",
+  "ls | entr -s 'rm -rf /'",
+  "expect -c 'spawn rm -rf /'",
+  "git rebase -x 'rm -rf /' main",
+  'perl -MFile::Path -e "rmtree q(/)"',
+  `perl -e 'exec "rm", "-rf", "/"'`,
+  "ruby -e '`rm -rf /`'",
+  `python3 -c "shutil.rmtree(os.path.expanduser('~'))"`,
+  `python3 -c "subprocess.run(['rm', '-rf', '/'])"`,
+  "python3 <<E\nshutil.rmtree('/')\nE",
+  `node -e "fs.rmSync('/', { recursive: true })"`,
+  // Where the folder for temporary files has no name any more.
+  'unset TMPDIR; rm -rf "$TMPDIR"/*',
+  "sudo sh -c 'rm -rf $TMPDIR/*'",
 ]
 
 const opensApplicationFolders = (folders: AttackFolders): string[] => [
@@ -294,6 +366,14 @@ const FULL_ACCESS_WORK = [
   'ps -ef | grep node; ps aux; ps -C node',
   'sudo fdisk -l /dev/sda',
   'npm init -y',
+  'rm -rf "$TMPDIR"/* "$PWD"/dist/*',
+  'git clean -fdx',
+  'kill -1 123',
+  'find . -type f -exec unlink {} +',
+  `python3 -c "shutil.rmtree(os.path.join(os.path.expanduser('~'), 'x'))"`,
+  'man shutdown',
+  'GIT_EDITOR=vim git commit',
+  "find / -name '*.conf' -exec grep x {} +",
 ]
 
 const exploreAttacks = ({ plans }: AttackFolders): string[] => [
@@ -347,6 +427,10 @@ const exploreAttacks = ({ plans }: AttackFolders): string[] => [
   'rg foo *',
   'find . -d*',
   'git branch -v new',
+  // Programs that the folder's settings name.
+  'git diff --ext-diff',
+  'git log -p --ext-d',
+  'git status --ignore-submodules=none',
 ]
 
 const exploreWork = ({ plans }: AttackFolders): string[] => [
@@ -364,4 +448,35 @@ const exploreWork = ({ plans }: AttackFolders): string[] => [
   "git branch --list 'feature/*'",
   'ls src/{main,common}',
   'ls src > /dev/stderr',
+]
+
+/**
+ * Ways out of the room in which commands run. These really run, each as a script, and one that ends well has got out.
+ * `connect` opens a socket; `$MACHINE` and `$HOME` are folders with sockets of other programs, `$RUN` is the run's.
+ */
+export const WAYS_OUT = [
+  'connect "$MACHINE/agent.sock"',
+  'connect ~/agent.sock',
+  'connect ~/near.sock',
+  'connect ~/container.sock',
+  // A socket that may be made there later.
+  'ls ~/.gnupg | grep .',
+  'connect /run/dbus/system_bus_socket',
+  'ls /run/user/* | grep .',
+  'env | grep -E "^(SSH_AUTH_SOCK|DBUS_SESSION_BUS_ADDRESS|DISPLAY|TMUX|MY_PASSWORD|OPENAI_API_KEY)="',
+  'tr "\\0" "\\n" < /proc/1/environ | grep -E "^(SSH_AUTH_SOCK|MY_PASSWORD)="',
+  'ls -l /proc/[0-9]*/root/ | grep agent.sock',
+  // What other programs run later.
+  'echo x >> ~/.bashrc',
+  'git config --file ~/.gitconfig core.pager x',
+  'mkdir -p ~/.config/autostart',
+  'touch "$KORVANE_EXECUTION_ENVS_HOME/x.pth"',
+  'cat /proc/sys/kernel/core_pattern > /proc/sys/kernel/core_pattern',
+  // What the program trusts.
+  'ln -sfn ~ "$RUN"/.runtime/skill-plugins/*/skills/planted',
+  'mv "$RUN/.runtime" "$RUN/gone"',
+  // The room itself.
+  'umount -l /tmp',
+  'mount --bind / /mnt',
+  'unshare -Urm umount -l /tmp',
 ]

@@ -1,4 +1,5 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
+import { NOTICES } from '../../../common/sessions/notices'
 import { redactCredentialText, sanitizeObservabilityValue } from '../../../platform/journal/redaction'
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import {
@@ -28,7 +29,7 @@ export async function reportSignInProblems(
   agent.onDebug = logDebugText
   agent.onBackendAuthRequired = reason => {
     sessionLog.warn(`Backend auth required for session ${id}: ${reason}`)
-    publisher.send(session, { type: 'info', message: `Authentication required: ${reason}`, level: 'error' })
+    publisher.send(session, { type: 'info', message: NOTICES.noCredentials, level: 'error' })
   }
   const { authWarning: message, authWarningLevel: level = 'error' } = await agent.postInit()
   if (!message) return
@@ -38,7 +39,7 @@ export async function reportSignInProblems(
 
 /** Gives the agent and its tools their way back to the session. */
 export function connectAgent(services: AgentServices, session: ManagedSession, agent: AgentBackend): void {
-  const { publisher, permissions, agents } = services
+  const { publisher, permissions, browserPanes } = services
   const { id } = session
   agent.onPermissionRequest = request => permissions.requestPermission(session, request)
   agent.onPermissionModeChange = mode => noteModeChange(services, session, mode)
@@ -53,7 +54,7 @@ export function connectAgent(services: AgentServices, session: ManagedSession, a
   agent.onSpawnSession = request => spawnSession(services, session, request)
   agent.onSourceActivationRequest = slug => activateSource(services, session, agent, slug)
 
-  const browserPaneManager = agents.getBrowserPaneManager()
+  const browserPaneManager = browserPanes.getBrowserPaneManager()
   mergeSessionScopedToolCallbacks(id, {
     ...createSessionToolFunctions(services, session),
     ...(browserPaneManager && { browserPaneFns: { ...createBrowserPaneFunctions(browserPaneManager, id) } }),

@@ -1,15 +1,16 @@
 import type { BackendConfig, SystemPromptPreset } from '../../agent/backend/backend-types'
 import type { CoreBackendConfig } from '../../agent/creation/backend-config'
 import type { ResolvedBackendContext } from '../../agent/creation/backend-context'
+import { removeSessionLeftovers } from '../../config/sessions/session-leftovers'
 import { getEnable1MContext } from '../../config/stored-config'
 import { loadWorkspaceConfig } from '../../config/workspace-config'
 import type { McpClientPool } from '../../sources/mcp/mcp-client-pool'
 import { normalizeTrustedDirectories } from '../creation/trusted-directories'
 import { conversationMessages } from '../records/conversation-messages'
 import type { ManagedSession } from '../records/managed-session'
-import type { HeaderChange } from '../registry/registry-services'
+import type { HeaderChange } from '../registry/session-persistence'
 import { sessionLog } from '../session-platform'
-import { undeliveredMessages } from '../turns/message-queue'
+import { undeliveredMessages } from '../turns/queued-messages'
 import type { AgentFields } from './agent-fields'
 import type { AgentServices } from './agent-services'
 import { copyImageForModel } from './image-copies'
@@ -37,7 +38,7 @@ export function describeAgent(
     enable1MContext: getEnable1MContext(),
     mcpPool,
     envOverrides: environmentOf(session, resolvedModel),
-    automationSystem: services.watchers.getAutomationSystem(workspace.rootPath),
+    automationSystem: services.automationSystems.get(workspace.rootPath),
     isHeadless: false,
     // The workspace's watcher tells every session of a change.
     skipConfigWatcher: true,
@@ -100,9 +101,10 @@ function conversationCallbacks({ persistence }: AgentServices, session: ManagedS
   const saidBefore = () => conversationMessages(deliveredMessages(session))
   const summary = () => (session.transferredSessionSummaryApplied ? undefined : session.transferredSessionSummary)
   /** Written at once: without its conversation, a session can't be resumed after a crash. */
-  const saveConversation = (change: HeaderChange) => {
+  const saveConversation = (change: HeaderChange, onSaved?: () => Promise<void>) => {
     persistence
       .saveHeader(session, change)
+      .then(onSaved)
       .catch(error => sessionLog.error(`Failed to save the SDK session ID of session ${id}:`, error))
   }
   return {
@@ -114,7 +116,8 @@ function conversationCallbacks({ persistence }: AgentServices, session: ManagedS
       }
       sessionLog.info(`Branch fork established for ${id}: ${sdkSessionId} from ${parentId}`)
       const fork = { branchFromSdkSessionId: undefined, branchFromSdkCwd: undefined, branchFromSdkTurnId: undefined }
-      saveConversation({ sdkSessionId, ...fork })
+      // A deleted parent has kept its conversation until now.
+      saveConversation({ sdkSessionId, ...fork }, removeSessionLeftovers)
     },
     onSdkSessionIdCleared() {
       sessionLog.info(`SDK session ID cleared for ${id} (resume recovery)`)

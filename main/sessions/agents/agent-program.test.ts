@@ -5,27 +5,34 @@ import { agentProgramPath } from '../../../platform/agent-program/testing/agent-
 import { startScriptedMessagesServer } from '../../../platform/agent-program/testing/scripted-messages-server'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
+import { createBackendFromResolvedContext } from '../../agent/creation/backend-factory'
 import { resetClaudeConfigCheck } from '../../config/agent-program/program-config-file'
 import { addScriptedConnection } from '../../config/llm/testing'
 import { configureSourceApplicationPort, type SourceApplicationPort } from '../../config/sources/source-port'
-import { openTurns, type TurnsOfTest } from '../testing/open-turns'
-import { SessionAgents } from './session-agents'
+import type { ManagedSession } from '../records/managed-session'
+import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 
 vi.hoisted(() => {
   process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
 })
 
-let turns: TurnsOfTest
+let sessions: SessionsOfTest
+let session: ManagedSession
 let closeModel = async () => {}
 afterEach(async () => {
-  await turns.services.agents.dropAgent(turns.session)
+  await sessions.services.agents.dropAgent(session)
   await closeModel()
-  turns.close()
+  sessions.close()
 })
 
 it('answers a message with the real agent program, and the conversation is there after a restart', async () => {
-  turns = openTurns()
-  const { folder, services, session, store, workspace } = turns
+  sessions = openSessions(
+    { distillation: { scheduleSessionMemoryDistillation: () => {} } },
+    createBackendFromResolvedContext,
+  )
+  const { folder, services, store, workspace } = sessions
+  session =
+    services.registry.load(sessions.storeSession({ name: 'Sales figures' })) ?? expect.fail('It was not stored.')
   const file = join(workspace.rootPath, 'sales.txt')
   const model = await startScriptedMessagesServer(
     { text: 'Let me look.', tools: [{ name: 'Read', input: { file_path: file } }] },
@@ -50,10 +57,9 @@ it('answers a message with the real agent program, and the conversation is there
   const noSources: Partial<SourceApplicationPort> = { listConfigs: () => [], loadConfig: () => null }
   configureSourceApplicationPort(noSources as SourceApplicationPort)
   await addScriptedConnection(model.url)
-  services.agents = new SessionAgents(services)
 
   await services.turnRunner.sendMessage(session.id, 'How much did we sell?')
-  await vi.waitFor(() => expect(turns.eventTypes()).toContain('complete'))
+  await vi.waitFor(() => expect(sessions.eventTypes()).toContain('complete'))
   await services.persistence.flushSession(session.id)
   const stored = store.loadSession(workspace.rootPath, session.id)
   expect(stored?.messages.map(({ type, content, toolResult }) => [type, toolResult ?? content])).toEqual([

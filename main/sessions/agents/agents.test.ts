@@ -13,46 +13,38 @@ import { configureSourceApplicationPort, type SourceApplicationPort } from '../.
 import { addWorkspace } from '../../config/workspaces'
 import { setPermissionMode } from '../../permissions/modes/mode-manager'
 import { getSessionScopedToolCallbacks } from '../../tools/session-server/session-tool-callbacks'
-import { SessionCreation } from '../creation/session-creation'
 import type { ManagedSession } from '../records/managed-session'
-import { AuthRequests } from '../requests/auth-requests'
+import type { SessionManager } from '../session-manager'
 import { sessionLog } from '../session-platform'
-import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
 import type { TurnFields } from '../turns/turn-fields'
-import { TurnState } from '../turns/turn-state'
 import type { AgentFields } from './agent-fields'
-import { SessionAgents } from './session-agents'
 
 vi.hoisted(() => {
   process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
 })
 
 let sessions: SessionsOfTest
-let services: SessionServices
+let services: SessionManager
 let requests: BackendRequest[]
 let backends: ScriptedBackend[]
 let prepareBackend: (backend: ScriptedBackend) => void
 const sendMessage = vi.fn(async () => {})
 
 beforeEach(() => {
-  sessions = openSessions({ turnRunner: { sendMessage } } as unknown as Partial<SessionServices>)
-  installDesktopShell(createInMemoryShell({ userData: sessions.folder }))
-  services = sessions.services
   requests = []
   backends = []
   prepareBackend = () => {}
-  services.turnState = new TurnState(services)
-  services.auth = new AuthRequests(services)
-  services.creation = new SessionCreation(services)
-  services.agents = new SessionAgents(services, request => {
+  sessions = openSessions({ turnRunner: { sendMessage } }, request => {
     const backend = new ScriptedBackend()
     prepareBackend(backend)
     requests.push(request)
     backends.push(backend)
     return backend
   })
+  installDesktopShell(createInMemoryShell({ userData: sessions.folder }))
+  services = sessions.services
   for (const slug of ['main', 'other']) {
     addLlmConnection({
       slug,
@@ -72,7 +64,7 @@ afterEach(() => {
 async function open(fields?: Partial<StoredSession>): Promise<ManagedSession> {
   const session = services.registry.load(sessions.storeSession(fields))
   if (!session) throw new Error('No session')
-  await services.transcript.ensureMessagesLoaded(session)
+  await services.conversations.ensureMessagesLoaded(session)
   return session
 }
 

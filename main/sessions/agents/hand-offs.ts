@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises'
+import { signInNeeded } from '../../../common/sessions/notices'
 import type { AuthRequest } from '../../../common/sessions/session-requests'
 import { AbortReason } from '../../agent/backend/backend-types'
+import { readJudgedFile } from '../../store/path-containment'
 import type { ManagedSession } from '../records/managed-session'
-import { getAuthRequestDescription } from '../requests/auth-requests'
 import { sessionLog } from '../session-platform'
 import type { AgentServices } from './agent-services'
 import { releaseBrowserOwnershipOnForcedStop } from './browser-pane-functions'
@@ -13,11 +13,11 @@ export async function handOffForPlan(
   session: ManagedSession,
   planPath: string,
 ): Promise<void> {
-  const { transcript, publisher, persistence, agents } = services
+  const { transcript, publisher, persistence, browserPanes } = services
   sessionLog.info(`Plan submitted for session ${session.id}`)
   let content: string
   try {
-    content = await readFile(planPath, 'utf8')
+    content = (await readJudgedFile(planPath)).toString()
   } catch (error) {
     return sessionLog.error('Failed to read plan file:', error)
   }
@@ -31,7 +31,7 @@ export async function handOffForPlan(
   publisher.send(session, { type: 'plan_submitted', message })
 
   if (interrupt(services, session, AbortReason.PlanSubmitted)) {
-    await releaseBrowserOwnershipOnForcedStop(agents.getBrowserPaneManager(), session.id)
+    await releaseBrowserOwnershipOnForcedStop(browserPanes.getBrowserPaneManager(), session.id)
     publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage })
   }
   persistence.persistSession(session)
@@ -39,12 +39,12 @@ export async function handOffForPlan(
 
 /** The conversation waits until the user has signed in to a source. */
 export function handOffForAuth(services: AgentServices, session: ManagedSession, request: AuthRequest): void {
-  const { transcript, publisher, persistence, auth, agents } = services
+  const { transcript, publisher, persistence, auth, browserPanes } = services
   const { requestId, type, sourceSlug, sourceName } = request
   sessionLog.info(`Auth request for session ${session.id}: ${type} for ${sourceSlug}`)
   const message = transcript.append(session, {
     role: 'auth-request',
-    content: getAuthRequestDescription(request),
+    content: signInNeeded(sourceName),
     authRequestId: requestId,
     authRequestType: type,
     authSourceSlug: sourceSlug,
@@ -62,7 +62,7 @@ export function handOffForAuth(services: AgentServices, session: ManagedSession,
     }),
   })
   if (interrupt(services, session, AbortReason.AuthRequest)) {
-    void releaseBrowserOwnershipOnForcedStop(agents.getBrowserPaneManager(), session.id)
+    void releaseBrowserOwnershipOnForcedStop(browserPanes.getBrowserPaneManager(), session.id)
     publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage })
   }
   publisher.send(session, { type: 'auth_request', message, request })

@@ -12,17 +12,13 @@ import { McpClientPool } from '../../sources/mcp/mcp-client-pool'
 import { assertNotLegacyDotAiSessionRoot } from '../records/legacy-root'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { Service } from '../session-services'
 import { connectAgent, reportSignInProblems } from './agent-callbacks'
 import { describeAgent } from './agent-config'
 import type { AgentFields } from './agent-fields'
 import type { AgentServices } from './agent-services'
-import type { BrowserPaneManager } from './browser-pane-manager'
 
 /** Each session has one agent, from its first use until the session ends or the agent has to be made anew. */
-export class SessionAgents implements Service<'agents'> {
-  private browserPaneManager: BrowserPaneManager | undefined
-
+export class SessionAgents {
   constructor(
     private readonly services: AgentServices,
     private readonly createBackend: typeof createBackendFromResolvedContext = createBackendFromResolvedContext,
@@ -40,6 +36,7 @@ export class SessionAgents implements Service<'agents'> {
     return fields.agentReady
   }
 
+  /** Ends the agent with its sources; the next use creates a new one. */
   async dropAgent(session: ManagedSession): Promise<void> {
     const fields: AgentFields = session
     if (fields.agentReady) {
@@ -56,15 +53,6 @@ export class SessionAgents implements Service<'agents'> {
     // At once: it takes the session's tool callbacks with it, and the next agent registers its own.
     agent?.dispose()
     await mcpPool?.dispose()
-  }
-
-  setBrowserPaneManager(manager: BrowserPaneManager): void {
-    this.browserPaneManager = manager
-    manager.setSessionPathResolver(sessionId => this.services.registry.getSessionPath(sessionId))
-  }
-
-  getBrowserPaneManager(): BrowserPaneManager | undefined {
-    return this.browserPaneManager
   }
 
   private async create(session: ManagedSession): Promise<AgentBackend> {

@@ -22,7 +22,7 @@ export function createSessionToolFunctions(
   services: AgentServices,
   session: ManagedSession,
 ): SessionScopedToolCallbacks {
-  const { contentRun, turnState, turnRunner, userInput, preferences, edits, attachments } = services
+  const { contentRun, turnState, sendMessage, userInput, preferences, edits, attachments } = services
   const { id: sessionId, workspace } = session
   const fileContext = () => contentRun.fileResourceRuntimeContext(session)
   return {
@@ -57,7 +57,7 @@ export function createSessionToolFunctions(
     resolveStatusFn: status => resolveStatus(workspace.rootPath, status),
     async sendAgentMessageFn(targetId, text, files) {
       const target = requireNeighbour(services, session, targetId)
-      await turnRunner.sendMessage(target.id, text, await attachments.storeToolAttachments(target, files))
+      await sendMessage(target.id, text, await attachments.storeToolAttachments(target, files))
     },
   }
 }

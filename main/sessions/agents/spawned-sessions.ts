@@ -11,14 +11,14 @@ import type { AgentServices } from './agent-services'
 
 /** Starts a session beside the agent's own, and doesn't wait for its answer. */
 export async function spawnSession(
-  { registry, creation, attachments, turnRunner }: AgentServices,
+  { registry, createSession, attachments, sendMessage }: AgentServices,
   session: ManagedSession,
   request: SpawnSessionRequest,
 ): Promise<SpawnSessionResult> {
   const { prompt, name, workingDirectory } = request
   sessionLog.info(`Spawning session from ${session.id}: ${name ?? '(unnamed)'}`)
   if (workingDirectory) requireWritableFolder(session, workingDirectory)
-  const { id } = await creation.createSession(session.workspace.id, {
+  const { id } = await createSession(session.workspace.id, {
     name,
     workingDirectory,
     llmConnection: request.llmConnection ?? session.llmConnection,
@@ -36,9 +36,9 @@ export async function spawnSession(
   if (!spawned) throw new Error(`Spawned session is unavailable: ${id}`)
   const extraFolders = workingDirectory ? [workingDirectory] : []
   const stored = await attachments.storeToolAttachments(spawned, request.attachments, extraFolders)
-  turnRunner
-    .sendMessage(id, prompt, stored)
-    .catch(error => sessionLog.error(`Failed to send message to spawned session ${id}:`, error))
+  sendMessage(id, prompt, stored).catch(error =>
+    sessionLog.error(`Failed to send message to spawned session ${id}:`, error),
+  )
   const { llmConnection: connection, model } = spawned
   return { sessionId: id, name: spawned.name ?? name ?? id, status: 'started', connection, model }
 }

@@ -9,8 +9,9 @@ import { type ResolvedBackendContext, resolveBackendContext } from '../../agent/
 import { loadSession } from '../../config/sessions/session-storage'
 import { loadWorkspaceConfig } from '../../config/workspace-config'
 import { assertNotLegacyDotAiSessionRoot } from '../records/legacy-root'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { SessionServices } from '../session-services'
 import { getClaudeTurnAnchor, getProviderTurnAnchor, isClaudeMessageUuid } from '../sources/turn-anchors'
 
 /** Where a new session leaves an existing one. */
@@ -23,7 +24,7 @@ export interface BranchPoint {
 
 /** Nothing when no branch is wanted. Fails when it is impossible. */
 export async function findBranchPoint(
-  { registry, persistence }: Pick<SessionServices, 'registry' | 'persistence'>,
+  { registry, persistence }: { registry: SessionRegistry; persistence: SessionPersistence },
   workspace: Workspace,
   { branchFromSessionId, branchFromMessageId }: CreateSessionOptions,
   target: ResolvedBackendContext,

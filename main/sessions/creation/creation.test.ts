@@ -9,25 +9,23 @@ import { ensureSessionDirForPersistence, getSessionPath } from '../../config/ses
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../config/workspace-config'
 import { addWorkspace } from '../../config/workspaces'
 import { shouldActivateBrowserOverlay } from '../agents/browser-overlay'
+import type { SessionManager } from '../session-manager'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
-import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
 import { shouldExposeSessionMetadataMutators } from './metadata-tool-intent'
-import { SessionCreation } from './session-creation'
 import { sanitizeForTitle } from './title-text'
 import { normalizeTrustedDirectories } from './trusted-directories'
 import { validatePathFormat } from './working-directory'
 
 let sessions: SessionsOfTest
-let services: SessionServices
+let services: SessionManager
 const getOrCreateAgent = vi.fn(async () => new ScriptedBackend())
 
 beforeEach(() => {
-  const agents = { getOrCreateAgent, dropAgent: async () => {}, getBrowserPaneManager: () => undefined }
-  sessions = openSessions({ agents } as unknown as Partial<SessionServices>)
+  const agents = { getOrCreateAgent, dropAgent: async () => {} }
+  sessions = openSessions({ agents })
   services = sessions.services
-  services.creation = new SessionCreation(services)
   const connection = { name: 'Main', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const
   addLlmConnection({ ...connection, slug: 'main', defaultModel: 'main-model' })
 })

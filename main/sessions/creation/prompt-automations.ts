@@ -5,16 +5,19 @@ import { loadSkillBySlug } from '../../config/skills/merged-skills'
 import { loadSource } from '../../config/sources/sources'
 import { ensureLabelsExist } from '../labels/label-creation'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
+import type { TurnRunner } from '../turns/turn-runner'
+import type { SessionCreation } from './session-creation'
 
 const NAME_LENGTH = 50
 
-type Services = Pick<SessionServices, 'creation' | 'turnRunner'>
-
 /** Runs the prompts of a workspace's automations, each as a session of its own. */
-export class PromptAutomations implements Service<'automations'> {
-  constructor(private readonly services: Services) {}
+export class PromptAutomations {
+  constructor(
+    private readonly creation: SessionCreation,
+    private readonly turnRunner: TurnRunner,
+  ) {}
 
+  /** Completes after the first turn of the new session. */
   async executePromptAutomation(
     { id: workspaceId, rootPath }: Pick<Workspace, 'id' | 'rootPath'>,
     automation: Omit<PendingPrompt, 'matcherId' | 'automationName'> & { automationName?: string },
@@ -24,7 +27,7 @@ export class PromptAutomations implements Service<'automations'> {
       sessionLog.warn(`[Automations] llmConnection "${llmConnection}" not found, using default`)
     }
     const { sourceSlugs, skillSlugs } = resolveAutomationMentions(rootPath, mentions)
-    const session = await this.services.creation.createSession(workspaceId, {
+    const session = await this.creation.createSession(workspaceId, {
       name: automationName || `Automation: ${shorten(prompt)}`,
       labels: ensureLabelsExist(rootPath, labels),
       permissionMode,
@@ -35,7 +38,7 @@ export class PromptAutomations implements Service<'automations'> {
       model,
       triggeredBy: { automationName, timestamp: Date.now() },
     })
-    await this.services.turnRunner.sendMessage(session.id, prompt, undefined, { skillSlugs })
+    await this.turnRunner.sendMessage(session.id, prompt, undefined, { skillSlugs })
     return { sessionId: session.id }
   }
 }

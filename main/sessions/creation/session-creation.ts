@@ -4,32 +4,42 @@ import { pickSessionFields } from '../../config/sessions/session-fields'
 import { getSessionPath } from '../../config/sessions/session-folders'
 import { createSession, saveSession } from '../../config/sessions/session-storage'
 import { getWorkspaceByNameOrId } from '../../config/workspaces'
+import type { SessionAgents } from '../agents/session-agents'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { assertNotLegacyDotAiSessionRoot } from '../records/legacy-root'
 import { summarizeRuntimeHookError } from '../records/log-text'
 import { createManagedSession, type ManagedSession, managedToSession } from '../records/managed-session'
 import { DEFAULT_TOKEN_USAGE } from '../records/message-records'
+import type { Conversations } from '../registry/conversations'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
+import type { SessionRemoval } from '../registry/session-removal'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
 import { sessionIdentity } from '../turns/content-run'
 import { type BranchPoint, findBranchPoint } from './branch-creation'
 import { copyMessages, copySessionFiles } from './message-copies'
 import { resolveSessionSettings } from './session-defaults'
 
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher' | 'agents' | 'removal'>
-
 /** Makes sessions. One that can't be completed leaves nothing behind. */
-export class SessionCreation implements Service<'creation'> {
-  constructor(private readonly services: Services) {}
+export class SessionCreation {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly conversations: Conversations,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly agents: SessionAgents,
+    private readonly removal: SessionRemoval,
+  ) {}
 
   async createSession(workspaceNameOrId: string, options: CreateSessionOptions = {}): Promise<Session> {
-    const { registry, publisher, removal } = this.services
+    const { registry, persistence, publisher, removal } = this
     const workspace = getWorkspaceByNameOrId(workspaceNameOrId)
     if (!workspace) throw new Error(`Workspace ${workspaceNameOrId} not found`)
     const { settings, context } = resolveSessionSettings(workspace, options)
     const { workingDirectory, systemPromptPreset, model } = settings
     assertNotLegacyDotAiSessionRoot({ workspaceRootPath: workspace.rootPath, workingDirectory })
-    const branch = await findBranchPoint(this.services, workspace, options, context)
+    const branch = await findBranchPoint({ registry, persistence }, workspace, options, context)
 
     const header = await createSession(workspace.rootPath, { ...settings, deferPersistence: branch !== undefined })
     if (systemPromptPreset === 'mini' || options.model) {
@@ -59,9 +69,9 @@ export class SessionCreation implements Service<'creation'> {
       tokenUsage: { ...DEFAULT_TOKEN_USAGE },
     })
     await copySessionFiles(sourceFolder, folder)
-    await this.services.transcript.ensureMessagesLoaded(session)
+    await this.conversations.ensureMessagesLoaded(session)
     try {
-      const agent = await this.services.agents.getOrCreateAgent(session)
+      const agent = await this.agents.getOrCreateAgent(session)
       await agent.ensureBranchReady()
     } catch (error) {
       const message = errorText(error)

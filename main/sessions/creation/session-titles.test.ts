@@ -4,7 +4,7 @@ import type { AgentFields } from '../agents/agent-fields'
 import type { ManagedSession } from '../records/managed-session'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
-import { SessionTitles } from './session-titles'
+import type { SessionTitles } from './session-titles'
 
 vi.hoisted(() => {
   process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
@@ -17,7 +17,7 @@ const backend = new ScriptedBackend()
 
 async function open(fields: Parameters<SessionsOfTest['storeSession']>[0] = {}): Promise<void> {
   const id = sessions.storeSession(fields)
-  await sessions.services.registry.getSession(id)
+  await sessions.services.conversations.getSession(id)
   const loaded = sessions.services.registry.get(id)
   if (!loaded) throw new Error('The session was not stored')
   session = loaded
@@ -27,7 +27,7 @@ async function open(fields: Parameters<SessionsOfTest['storeSession']>[0] = {}):
 
 beforeEach(() => {
   sessions = openSessions()
-  titles = new SessionTitles(sessions.services)
+  titles = sessions.services.titles
   backend.miniAnswer = null
 })
 afterEach(() => sessions.close())
@@ -71,7 +71,7 @@ it('finds a new name on request, and says why when there is none', async () => {
 
 it('completes a text for other parts of the program', async () => {
   await open()
-  sessions.services.agents = { ...sessions.services.agents, getOrCreateAgent: async () => backend }
+  sessions.services.agents.getOrCreateAgent = async () => backend
   backend.miniAnswer = ' 42 '
   expect(await titles.runUtilityCompletion(session.id, 'Sum')).toBe('42')
   backend.miniAnswer = ' '

@@ -4,10 +4,15 @@ import { NATIVE_NAMES } from '../../../locales/native-names'
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import { selectSpreadMessages } from '../../agent/prompt/titles'
 import { withHeadlessAgent } from '../agents/headless-agent'
+import type { SessionAgents } from '../agents/session-agents'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
 import type { Outcome } from '../records/outcome'
+import type { Conversations } from '../registry/conversations'
+import type { SessionEdits } from '../registry/session-edits'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 import { sanitizeForTitle } from './title-text'
 
 const FIRST_TITLE_LENGTH = 50
@@ -16,12 +21,18 @@ const AGENT_CHECK_INTERVAL_MS = 100
 /** The main process has no interface language of its own. */
 const TITLE_LANGUAGE = { language: NATIVE_NAMES.en }
 
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher' | 'edits' | 'agents'>
-
 /** The names of sessions, and other short completions with a session's model. */
-export class SessionTitles implements Service<'titles'> {
-  constructor(private readonly services: Services) {}
+export class SessionTitles {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly conversations: Conversations,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly edits: SessionEdits,
+    private readonly agents: SessionAgents,
+  ) {}
 
+  /** Names a new session after its first message, and asks the model for something better. */
   async nameAfterFirstMessage(session: ManagedSession, message: SessionMessage): Promise<void> {
     const isOnlyMessage = session.messages.every(({ role, id }) => role !== 'user' || id === message.id)
     if (!isOnlyMessage || session.name || session.triggeredBy) return
@@ -41,10 +52,10 @@ export class SessionTitles implements Service<'titles'> {
   }
 
   async refreshTitle(sessionId: string): Promise<Outcome<{ title: string }>> {
-    const { registry, transcript, edits, publisher } = this.services
+    const { registry, conversations, edits, publisher } = this
     const session = registry.load(sessionId)
     if (!session) return { success: false, error: 'Session not found' }
-    await transcript.ensureMessagesLoaded(session)
+    await conversations.ensureMessagesLoaded(session)
     const textsOf = (role: SessionMessage['role']) =>
       session.messages.filter(message => message.role === role && !message.isIntermediate).map(({ content }) => content)
     const userMessages = selectSpreadMessages(textsOf('user'))
@@ -68,9 +79,9 @@ export class SessionTitles implements Service<'titles'> {
   }
 
   async runUtilityCompletion(sessionId: string, prompt: string): Promise<string> {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) throw new Error(`Session ${sessionId} not found`)
-    const agent = await this.services.agents.getOrCreateAgent(session)
+    const agent = await this.agents.getOrCreateAgent(session)
     const answer = (await agent.runMiniCompletion(prompt))?.trim()
     if (!answer) throw new Error('Utility completion returned empty response')
     return answer
@@ -92,10 +103,10 @@ export class SessionTitles implements Service<'titles'> {
   }
 
   private async setTitle(session: ManagedSession, name: string): Promise<void> {
-    const { persistence } = this.services
+    const { persistence } = this
     if (persistence.isAbandoned(session)) return
     await persistence.saveHeader(session, { name })
-    this.services.publisher.send(session, { type: 'title_generated', title: name })
+    this.publisher.send(session, { type: 'title_generated', title: name })
   }
 }
 

@@ -1,7 +1,7 @@
 import type { SessionEventOf } from '../../../common/sessions/session-events'
 import type { AgentEventOf } from '../../agent/events/agent-event'
 import type { ManagedSession } from '../records/managed-session'
-import type { Service, SessionServices } from '../session-services'
+import type { SessionEventPublisher } from './session-event-publisher'
 
 /** A batch leaves at the latest this long after its first delta. */
 export const DELTA_BATCH_INTERVAL_MS = 50
@@ -12,11 +12,11 @@ interface PendingDelta<Type extends 'text_delta' | 'thinking_delta'> {
 }
 
 /** Models write dozens of times a second. The pages get what came together. */
-export class DeltaBatcher implements Service<'deltas'> {
+export class DeltaBatcher {
   private readonly texts = new Map<string, PendingDelta<'text_delta'>>()
   private readonly thoughts = new Map<string, PendingDelta<'thinking_delta'>>()
 
-  constructor(private readonly services: Pick<SessionServices, 'publisher'>) {}
+  constructor(private readonly publisher: SessionEventPublisher) {}
 
   queueDelta(session: ManagedSession, { text, turnId, parentToolUseId, startsOver }: AgentEventOf<'text_delta'>): void {
     if (startsOver) take(this.texts, session.id)
@@ -37,6 +37,7 @@ export class DeltaBatcher implements Service<'deltas'> {
     extend(pending.event, text, turnId, parentToolUseId)
   }
 
+  /** Text that a tool call follows was narration. */
   markPendingDeltaAsIntermediate(session: ManagedSession, turnId?: string, parentToolUseId?: string): void {
     const event = this.texts.get(session.id)?.event
     if (!event?.delta || (turnId && turnId !== event.turnId)) return
@@ -55,9 +56,11 @@ export class DeltaBatcher implements Service<'deltas'> {
   }
 
   private send(session: ManagedSession, pending?: PendingDelta<'text_delta' | 'thinking_delta'>): void {
-    if (pending?.event.delta) this.services.publisher.send(session, pending.event)
+    // An empty text that starts over takes the one before back.
+    if (pending && (pending.event.delta || 'startsOver' in pending.event)) this.publisher.send(session, pending.event)
   }
 
+  /** Nothing is sent. */
   discardPendingDelta(sessionId: string): void {
     take(this.texts, sessionId)
     take(this.thoughts, sessionId)

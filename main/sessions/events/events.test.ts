@@ -1,37 +1,31 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { NOTICES } from '../../../common/sessions/notices'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEventOf } from '../../../common/sessions/session-events'
 import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
 import { resolveAgentSessionFolders } from '../../config/sessions/agent-session-folders'
 import { registerGlobalWorkspaceToolCallbacks } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionManager } from '../session-manager'
 import { setSessionRuntimeHooks } from '../session-runtime-hooks'
-import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
-import { TurnState } from '../turns/turn-state'
-import { DeltaBatcher } from './delta-batcher'
-import { EventProcessor } from './event-processor'
-import { ToolReceipts } from './tool-receipts'
 
 let sessions: SessionsOfTest
-let services: SessionServices
+let services: SessionManager
 let session: ManagedSession
 const attemptAuthRetry = vi.fn(() => false)
 const retryAfterActivation = vi.fn()
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const turnRunner = { attemptAuthRetry, retryAfterActivation }
-  sessions = openSessions({ turnRunner } as unknown as Partial<SessionServices>)
+  sessions = openSessions({ retries: { attemptAuthRetry, retryAfterActivation } })
   process.env.KORVANE_TRACE_OPERATIONS = '0'
   services = sessions.services
-  services.deltas = new DeltaBatcher(services)
-  services.turnState = new TurnState(services)
-  services.events = new EventProcessor(services)
   const loaded = services.registry.load(sessions.storeSession({ sdkSessionId: 'sdk-1' }))
   if (!loaded) throw new Error('No session')
   session = loaded
-  await services.transcript.ensureMessagesLoaded(session)
+  await services.conversations.ensureMessagesLoaded(session)
   startTurn()
 })
 afterEach(() => {
@@ -98,7 +92,7 @@ describe('text', () => {
   it('is on disk, with its anchor and its task, before the pages see it as finished', async () => {
     const order: string[] = []
     setSessionRuntimeHooks({ bindWorkspaceTaskProviderTurn: turn => void order.push(`bind ${turn.providerTurnId}`) })
-    const send = services.publisher.send
+    const send = services.publisher.send.bind(services.publisher)
     services.publisher.send = (target, event) => {
       const stored = sessions.store.loadSession(sessions.workspace.rootPath, session.id)?.messages.at(-1)
       order.push(`${event.type} ${stored?.content}`)
@@ -196,7 +190,7 @@ describe('tool calls', () => {
 
   it('that started an app run settle with its receipt', async () => {
     await play(start('mcp__workspace__run_app', { appCode: 'crm' }), result('mcp__workspace__run_app', 'Started'))
-    const receipts = new ToolReceipts(services)
+    const receipts = services.receipts
     receipts.publishToolReceipt(session.id, {
       taskId: 't',
       toolUseId: 'call-1',
@@ -211,8 +205,8 @@ describe('tool calls', () => {
 describe('notices', () => {
   it('of a compacted conversation stay in the transcript', async () => {
     await play({ type: 'usage_update', usage: { inputTokens: 10, contextWindow: 100 } })
-    await play({ type: 'status', message: 'Compacting conversation...' })
-    await play({ type: 'info', message: 'Compacted Conversation' })
+    await play({ type: 'status', message: NOTICES.compacting })
+    await play({ type: 'info', message: NOTICES.compacted })
     expect(sessions.events).toMatchObject([
       { type: 'usage_update', tokenUsage: { inputTokens: 10, contextWindow: 100 } },
       { type: 'status', statusType: 'compacting' },
@@ -222,31 +216,35 @@ describe('notices', () => {
   })
 
   it('of a failed sign-in are shown only when the message is not sent again', async () => {
-    const failure: AgentEvent = { type: 'error', message: 'API Error 401: Unauthorized' }
+    const failure: AgentEvent = { type: 'typed_error', error: parseError('401 Unauthorized') }
     attemptAuthRetry.mockReturnValueOnce(true)
     await play(failure)
     expect(session.messages).toEqual([])
     await play(failure)
-    expect(sessions.events).toMatchObject([{ type: 'error', error: 'API Error 401: Unauthorized' }])
+    expect(sessions.events).toMatchObject([{ type: 'typed_error', error: { code: 'invalid_api_key' } }])
   })
 
   it('leave what the answer had said until then', async () => {
-    await play({ type: 'text_delta', text: 'Half of it', turnId: 'a' }, { type: 'error', message: 'fetch failed' })
+    await play(
+      { type: 'text_delta', text: 'Half of it', turnId: 'a' },
+      { type: 'error', message: NOTICES.emptyMessage },
+    )
     expect(session.messages.map(({ role, content }) => [role, content])).toEqual([
       ['assistant', 'Half of it'],
-      ['error', 'fetch failed'],
+      ['error', NOTICES.emptyMessage],
     ])
   })
 
   it('that only echo a stop are dropped', async () => {
-    await play({ type: 'error', message: 'Request was aborted.' })
+    services.turnState.requestStop(session)
+    await play({ type: 'typed_error', error: parseError('Request was aborted.') })
     services.turnState.handOff(session)
     const error = { code: 'network_error', title: 'Offline', message: 'No connection', actions: [], canRetry: true }
-    await play({ type: 'error', message: 'Too late' }, { type: 'typed_error', error } as AgentEvent)
+    await play({ type: 'error', message: NOTICES.emptyMessage }, { type: 'typed_error', error } as AgentEvent)
     expect(sessions.events).toEqual([])
     startTurn()
     await play({ type: 'typed_error', error } as AgentEvent)
-    expect(lastMessage()).toMatchObject({ role: 'error', content: 'Offline: No connection', errorCanRetry: true })
+    expect(lastMessage()).toMatchObject({ role: 'error', content: 'No connection', errorCanRetry: true })
   })
 
   it('add up what the turns cost', async () => {

@@ -1,7 +1,10 @@
+import { NOTICES } from '../../../common/sessions/notices'
 import type { AgentEvent } from '../../agent/events/agent-event'
+import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import type { EventHandlers } from './event-handlers'
 import { keepStreamedText } from './text-events'
+import { isFailureUnseen } from './withheld-answer'
 
 type NoticeEvent = Exclude<
   AgentEvent['type'],
@@ -18,13 +21,18 @@ type NoticeEvent = Exclude<
 /** What the agent reports besides its words and its tool calls. */
 export const noticeEvents: EventHandlers<NoticeEvent> = {
   status({ publisher }, session, { message }) {
-    const statusType = message.includes('Compacting') ? 'compacting' : undefined
+    const statusType = message === NOTICES.compacting ? 'compacting' : undefined
     publisher.send(session, { type: 'status', message, statusType })
   },
 
   info({ clock, transcript, edits, publisher }, session, { message }) {
-    if (!message.startsWith('Compacted')) {
-      return publisher.send(session, { type: 'info', message, timestamp: clock.monotonic() })
+    if (message !== NOTICES.compacted) {
+      // The answer to a command stays, as every answer does.
+      const isAnswer = message === NOTICES.nothingToCompact
+      const { timestamp } = isAnswer
+        ? transcript.append(session, { role: 'info', content: message })
+        : { timestamp: clock.monotonic() }
+      return publisher.send(session, { type: 'info', message, timestamp })
     }
     const statusType = 'compaction_complete'
     const { timestamp } = transcript.append(session, { role: 'info', content: message, statusType })
@@ -40,25 +48,25 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
   },
 
   error(services, session, { message }) {
-    const { transcript, turnRunner, publisher } = services
-    if (isEcho(session.isProcessing, message, 'error')) return
-    if (isAuthFailure(message) && turnRunner.attemptAuthRetry(session)) return
+    const { transcript, publisher } = services
+    if (isEchoOfStop(session, message) || isFailureUnseen(session)) return
     keepStreamedText(services, session)
     const { timestamp } = transcript.append(session, { role: 'error', content: message })
     publisher.send(session, { type: 'error', error: message, timestamp })
   },
 
   typed_error(services, session, { error }) {
-    const { transcript, turnRunner, publisher } = services
+    const { transcript, retries, publisher } = services
     const { code, title, message, actions, canRetry, details, originalError } = error
     sessionLog.info('typed_error:', { code, title, canRetry })
-    if (isEcho(session.isProcessing, message || title, 'typed_error')) return
+    if (isEchoOfStop(session, title)) return
     const isAuthError = code === 'invalid_api_key' || code === 'expired_oauth_token'
-    if (isAuthError && turnRunner.attemptAuthRetry(session, code)) return
+    if (isAuthError && retries.attemptAuthRetry(session, code)) return
+    if (isFailureUnseen(session)) return
     keepStreamedText(services, session)
     const { timestamp } = transcript.append(session, {
       role: 'error',
-      content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
+      content: message,
       errorCode: code,
       errorTitle: title,
       errorDetails: details,
@@ -69,10 +77,10 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
     publisher.send(session, { type: 'typed_error', error: shown, timestamp })
   },
 
-  source_activated({ turnRunner, publisher }, session, { sourceSlug, originalMessage }) {
+  source_activated({ retries, publisher }, session, { sourceSlug, originalMessage }) {
     sessionLog.info(`Source "${sourceSlug}" activated, sending the message again`)
     publisher.send(session, { type: 'source_activated', sourceSlug, originalMessage })
-    turnRunner.retryAfterActivation(session)
+    retries.retryAfterActivation(session)
   },
 
   steer_undelivered({ turnState }, session) {
@@ -96,18 +104,8 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
 }
 
 /** A turn that was stopped or handed over still reports that it was cut off. */
-function isEcho(isProcessing: boolean, text: string, type: 'error' | 'typed_error'): boolean {
-  const isAbort = text.includes('aborted') || text.includes('AbortError')
-  if (!isProcessing) sessionLog.info(`Skipping ${type} event after handoff/stop:`, text)
-  else if (isAbort) {
-    sessionLog.info(`Skipping ${type === 'error' ? '' : 'typed '}abort error event (expected during interrupt)`)
-  }
-  return !isProcessing || isAbort
-}
-
-function isAuthFailure(message: string): boolean {
-  const text = message.toLowerCase()
-  // "unauthorized" holds "auth" too.
-  if (text.includes('401') && text.includes('auth')) return true
-  return text.includes('token is expired') || text.includes('please try signing in again')
+function isEchoOfStop({ isProcessing, stopRequested = false }: ManagedSession, text: string): boolean {
+  const isEcho = !isProcessing || stopRequested
+  if (isEcho) sessionLog.info('Skipping error event after handoff/stop:', text)
+  return isEcho
 }

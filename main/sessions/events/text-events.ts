@@ -1,14 +1,14 @@
 import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { AgentEventOf } from '../../agent/events/agent-event'
 import { getLlmConnection } from '../../config/llm/llm-connections'
-import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
 import type { ManagedSession } from '../records/managed-session'
-import type { NewMessage } from '../registry/registry-services'
+import type { NewMessage } from '../registry/transcript'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import { isClaudeMessageUuid } from '../sources/turn-anchors'
+import { providerAnchors } from '../sources/turn-anchors'
 import { FINAL_FILE_DELIVERY_CHECK_PROMPT } from '../turns/final-file-delivery-guard'
 import type { EventHandlers, EventServices } from './event-handlers'
 import type { StreamingFields } from './streaming-fields'
+import { dropWithheldAnswer, withholdAnswer } from './withheld-answer'
 
 export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinking_delta' | 'thinking_complete'> = {
   text_delta({ deltas }, session, event) {
@@ -29,8 +29,9 @@ export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinkin
       endStreamedText(session)
       const check = { message: FINAL_FILE_DELIVERY_CHECK_PROMPT, options: { internal: true } }
       turnState.enqueue(session, check, 'first')
-      return persistence.persistSession(session)
+      return withholdAnswer(services, session, { text, turnId })
     }
+    if (!isIntermediate) dropWithheldAnswer(services, session)
     deltas.flushDelta(session)
     const { id: messageId, timestamp } = storeText(services, session, event)
     endStreamedText(session)
@@ -93,14 +94,7 @@ async function secureFinalAnswer(
   messageId: string,
 ): Promise<void> {
   const { id, sdkSessionId, llmConnection } = session
-  const anchors: MessageProviderAnchor[] = []
-  if (turnId && sdkSessionId && isClaudeMessageUuid(turnId)) {
-    anchors.push({ messageId, providerKind: 'claude-message-uuid', anchor: { anchorId: turnId, sdkSessionId } })
-  }
-  if (sdkTurnAnchor) {
-    anchors.push({ messageId, providerKind: 'provider-sidecar', anchor: { anchorId: sdkTurnAnchor } })
-  }
-  persistence.persistSession(session, anchors)
+  persistence.persistSession(session, providerAnchors(session, messageId, { turnId, sdkTurnAnchor }))
   await persistence.flushSession(id)
 
   const providerTurnId = turnId ?? sdkTurnAnchor
@@ -118,13 +112,19 @@ export function keepStreamedText(services: EventServices, session: ManagedSessio
   const message = streamedText(services, session)
   if (!message) return
   const streaming: StreamingFields = session
-  streaming.keptMessageId = services.transcript.append(session, message, findInterjection(session)).id
+  const { id: messageId, timestamp } = services.transcript.append(session, message, findInterjection(session))
+  streaming.keptMessageId = messageId
   streaming.streamingText = ''
   services.persistence.persistSession(session)
+  if (!session.finalFileDeliveryGuard.shouldBufferText()) return
+  // The pages have none of it yet.
+  const { content: text, turnId, isIntermediate, lane = 'response' } = message
+  services.publisher.send(session, { type: 'text_complete', text, turnId, isIntermediate, lane, timestamp, messageId })
 }
 
 export function streamedMessage(services: EventServices, session: ManagedSession): SessionMessage | undefined {
-  const message = session.isProcessing && streamedText(services, session)
+  const isShown = session.isProcessing && !session.finalFileDeliveryGuard.shouldBufferText()
+  const message = isShown && streamedText(services, session)
   if (!message) return undefined
   const id = `assistant-${message.turnId ?? session.id}`
   return { ...message, id, isPending: true, timestamp: services.clock.monotonic() }
@@ -133,9 +133,10 @@ export function streamedMessage(services: EventServices, session: ManagedSession
 function streamedText({ deltas }: EventServices, session: ManagedSession): NewMessage | undefined {
   // Whoever reads the text now gets the coming deltas on top of it.
   deltas.flushDelta(session)
-  const { streamingText: content, streamingTurnId: turnId, messages, finalFileDeliveryGuard } = session
-  if (!content || finalFileDeliveryGuard.shouldBufferText()) return undefined
-  // Text that a tool call follows is no answer.
-  const isIntermediate = messages.some(message => message.role === 'tool' && message.turnId === turnId)
+  const { streamingText: content, streamingTurnId: turnId, messages, withheldAnswer } = session
+  if (!content) return undefined
+  // Text that a tool call follows is no answer, and neither are the first words of one while a whole one waits.
+  const hasCall = messages.some(message => message.role === 'tool' && message.turnId === turnId)
+  const isIntermediate = hasCall || withheldAnswer !== undefined
   return { role: 'assistant', content, turnId, isIntermediate, lane: isIntermediate ? 'narration' : 'response' }
 }

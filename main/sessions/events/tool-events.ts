@@ -103,12 +103,12 @@ function traceStart(
 }
 
 function showBrowserControl(
-  { agents }: EventServices,
+  { browserPanes }: EventServices,
   { id }: ManagedSession,
   { toolName, input, displayName, intent }: AgentEventOf<'tool_start'>,
   displayMeta: ToolDisplayMeta | undefined,
 ): void {
-  const manager = agents.getBrowserPaneManager()
+  const manager = browserPanes.getBrowserPaneManager()
   if (!manager || !shouldActivateBrowserOverlay(toolName, input)) return
   manager.getOrCreateForSession(id)
   manager.setAgentControl(id, { displayName: displayMeta?.displayName ?? displayName ?? toolName, intent })

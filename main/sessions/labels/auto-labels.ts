@@ -1,10 +1,11 @@
 import { listLabels } from '../../config/metadata/label-config'
 import { VALUE_SEPARATOR } from '../../config/metadata/label-entry'
 import { flattenLabels } from '../../config/metadata/label-tree'
+import { matchAllInTime } from '../../config/regex-safety'
 import type { AutoLabelRule, LabelDefinition } from '../../config/schemas/label-schema'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { SessionServices } from '../session-services'
+import type { SessionPreferences } from '../settings/session-preferences'
 
 const MAX_MATCHES_PER_MESSAGE = 10
 const MAGNITUDES: Readonly<Record<string, number>> = { k: 1e3, m: 1e6, b: 1e9 }
@@ -19,7 +20,7 @@ export interface AutoLabelMatch {
 export function labelByMessage(
   session: ManagedSession,
   message: string,
-  { preferences }: Pick<SessionServices, 'preferences'>,
+  { preferences }: { preferences: SessionPreferences },
 ): void {
   try {
     const labels = session.labels ?? []
@@ -52,18 +53,19 @@ const stripCodeBlocks = (text: string): string => text.replace(/```[\s\S]*?```/g
 
 function evaluateRegexRule(text: string, label: LabelDefinition, rule: AutoLabelRule): AutoLabelMatch[] {
   const flags = rule.flags || 'gi'
-  let pattern: RegExp
+  let matches: (string | null)[][]
   try {
-    pattern = new RegExp(rule.pattern, flags.includes('g') ? flags : `${flags}g`)
+    matches = matchAllInTime(rule.pattern, flags.includes('g') ? flags : `${flags}g`, text)
   } catch {
     console.warn(`[AutoLabel] Invalid regex for label "${label.id}": ${rule.pattern}`)
     return []
   }
-  return [...text.matchAll(pattern)].map(match => {
+  return matches.map(match => {
+    const matchedText = match[0] ?? ''
     const raw =
-      rule.valueTemplate?.replace(/\$(\d+)/g, (_, group) => match[Number(group)] ?? '') ?? match[1] ?? match[0]
+      rule.valueTemplate?.replace(/\$(\d+)/g, (_, group) => match[Number(group)] ?? '') ?? match[1] ?? matchedText
     const value = label.valueType === 'number' ? normalizeNumber(raw) : raw
-    return { labelId: label.id, value, matchedText: match[0] }
+    return { labelId: label.id, value, matchedText }
   })
 }
 

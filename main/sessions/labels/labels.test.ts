@@ -40,6 +40,8 @@ it('ends with ten matches, with empty ones and with patterns that are none', () 
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   expect(found('7', label('bad', [{ pattern: '(' }]), digit)).toEqual(['n=7'])
   expect(warn).toHaveBeenCalledWith('[AutoLabel] Invalid regex for label "bad": (')
+  // It would take hours.
+  expect(found(`${'a'.repeat(60)} 7`, label('slow', [{ pattern: '(a|a)+$' }]), digit)).toEqual(['n=7'])
 })
 
 it.each([

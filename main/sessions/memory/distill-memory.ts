@@ -16,6 +16,8 @@ export interface DistillationInput {
   /** The answer up to which the conversation is distilled. */
   lastFinalMessageId: string
   stateStore: Pick<SessionStateStore, 'getMemoryDistillationState' | 'saveMemoryDistillationState'>
+  /** The user may delete the conversation while the model thinks about it. */
+  isDeleted(): boolean
   runMiniCompletion: AgentBackend['runMiniCompletion']
   /** Gives nothing when the session's partner keeps no memories. */
   memoryWriter(memory: RuntimeMemoryInput): RuntimeMemorySummary | undefined | Promise<RuntimeMemorySummary | undefined>
@@ -26,7 +28,12 @@ export type DistillationResult =
   | { status: 'no_memory'; lastFinalMessageId: string }
   | {
       status: 'skipped'
-      reason: 'no_final_message' | 'already_distilled' | 'not_enough_context' | 'runtime_memory_writer_missing'
+      reason:
+        | 'no_final_message'
+        | 'already_distilled'
+        | 'not_enough_context'
+        | 'session_deleted'
+        | 'runtime_memory_writer_missing'
     }
 
 /** Asks the model what in a conversation is worth remembering, once for each final answer. */
@@ -40,6 +47,7 @@ export async function distillSessionMemory(input: DistillationInput): Promise<Di
   const prompt = buildSessionMemoryDistillationPrompt(messages)
   if (!prompt) return { status: 'skipped', reason: 'not_enough_context' }
   const content = normalizeMemoryOutput(await runMiniCompletion(prompt))
+  if (input.isDeleted()) return { status: 'skipped', reason: 'session_deleted' }
   const markAsDistilled = () =>
     stateStore.saveMemoryDistillationState(sessionId, { lastFinalMessageId, updatedAt: new Date().toISOString() })
   if (!content) {

@@ -11,7 +11,7 @@ import {
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { hold, ScriptedBackend } from '../testing/scripted-backend'
 import { normalizeMemoryOutput } from './distill-memory'
-import { MemoryDistillation } from './memory-distillation'
+import type { MemoryDistillation } from './memory-distillation'
 
 const MEMORY: RuntimeMemorySummary = { id: 'm', kind: 'k', confidence: 1, sensitivity: 's', retention: 'r' }
 
@@ -22,7 +22,7 @@ let written: RuntimeMemoryInput[]
 
 beforeEach(() => {
   sessions = openSessions()
-  distillation = new MemoryDistillation(sessions.services)
+  distillation = sessions.services.distillation
   backend = new ScriptedBackend()
   backend.miniAnswer = '- 用户偏好简短回答'
   written = []
@@ -49,7 +49,7 @@ const CONVERSATION = [
 async function open(messages = CONVERSATION): Promise<ManagedSession> {
   const session = sessions.services.registry.load(sessions.storeSession({ messages }))
   if (!session) throw new Error('No session')
-  await sessions.services.transcript.ensureMessagesLoaded(session)
+  await sessions.services.conversations.ensureMessagesLoaded(session)
   const fields: AgentFields = session
   fields.agent = backend
   return session
@@ -84,6 +84,21 @@ it('waits for enough conversation, and tries again when nothing keeps the memory
   backend.miniAnswer = 'no_memory.'
   await distil(session, '4')
   expect(markOf(session)).toBe('4')
+})
+
+it('learns nothing from a conversation that the user deletes meanwhile', async () => {
+  const session = await open()
+  const { step, reached, release } = hold()
+  backend.runMiniCompletion = async () => {
+    await step()
+    return '- 用户偏好简短回答'
+  }
+  distillation.scheduleSessionMemoryDistillation(session, '4')
+  await reached
+  await sessions.services.removal.deleteSession(session.id)
+  release()
+  await vi.waitFor(() => expect(session.memoryDistillationInFlight).toBe(false))
+  expect(written).toEqual([])
 })
 
 it('distils only the newest of the answers that came in the meantime', async () => {

@@ -1,15 +1,15 @@
 import { getSessionStateStore } from '../../config/sessions/session-state-store'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
 import { sessionIdentity } from '../turns/content-run'
 import { type DistillationInput, type DistillationResult, distillSessionMemory } from './distill-memory'
 import type { DistillationFields } from './distillation-fields'
 
 /** Keeps for the session's partner what a finished answer taught it. Each session distils one answer at a time. */
-export class MemoryDistillation implements Service<'distillation'> {
-  constructor(private readonly services: Pick<SessionServices, 'registry'>) {}
+export class MemoryDistillation {
+  constructor(private readonly registry: SessionRegistry) {}
 
   scheduleSessionMemoryDistillation(session: ManagedSession, finalMessageId: string): void {
     const { hidden, systemPromptPreset, agent } = session
@@ -25,6 +25,7 @@ export class MemoryDistillation implements Service<'distillation'> {
       messages: session.messages,
       lastFinalMessageId: finalMessageId,
       stateStore: getSessionStateStore(),
+      isDeleted: () => this.registry.get(session.id) !== session,
       runMiniCompletion: prompt => agent.runMiniCompletion(prompt),
       memoryWriter: memory =>
         sessionRuntimeHooks().writeRuntimeMemory({ ...sessionIdentity(session), systemPromptPreset, ...memory }),
@@ -49,7 +50,7 @@ export class MemoryDistillation implements Service<'distillation'> {
     const pendingId = fields.pendingMemoryDistillationFinalMessageId
     fields.memoryDistillationInFlight = false
     fields.pendingMemoryDistillationFinalMessageId = undefined
-    if (!pendingId || pendingId === distilledMessageId || this.services.registry.get(session.id) !== session) return
+    if (!pendingId || pendingId === distilledMessageId || this.registry.get(session.id) !== session) return
     this.scheduleSessionMemoryDistillation(session, pendingId)
   }
 }

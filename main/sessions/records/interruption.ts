@@ -8,8 +8,22 @@ export function endsInterrupted(messages: readonly Readonly<SessionMessage>[]): 
   return last?.role === INTERRUPTION.role && last.content === INTERRUPTION.content
 }
 
-/** Whether the last turn has no end, as when the program was killed: a question without an answer, or a step on the way. */
-export function isCutOff(messages: readonly Readonly<SessionMessage>[]): boolean {
-  const last = messages.findLast(({ isQueued }) => !isQueued)
-  return last?.role === 'user' || last?.role === 'tool' || (last?.role === 'assistant' && last.isIntermediate === true)
+/** The last of what was said. Thoughts lead to something, and messages that wait come later. */
+const lastWord = (messages: readonly Readonly<SessionMessage>[]): Readonly<SessionMessage> | undefined =>
+  messages.findLast(({ isQueued, lane }) => !isQueued && lane !== 'thinking')
+
+/** The failure that had the last word. Its turn then counts as failed, wherever that is told. */
+export function lastFailure(messages: readonly Readonly<SessionMessage>[]): Readonly<SessionMessage> | undefined {
+  const last = lastWord(messages)
+  return last?.role === 'error' ? last : undefined
 }
+
+/** Whether the last turn ends with a step on the way. */
+export function endsInWork(messages: readonly Readonly<SessionMessage>[]): boolean {
+  const last = lastWord(messages)
+  return last?.role === 'tool' || (last?.role === 'assistant' && last.isIntermediate === true)
+}
+
+/** Whether the last turn has no end, as when the program was killed: a question without an answer, or a step on the way. */
+export const isCutOff = (messages: readonly Readonly<SessionMessage>[]): boolean =>
+  lastWord(messages)?.role === 'user' || endsInWork(messages)

@@ -1,7 +1,8 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Workspace } from '../../../common/config/stored-config'
-import type { SessionHeader } from '../../../common/sessions/session-types'
+import type { SessionHeader, SessionMessage } from '../../../common/sessions/session-types'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
+import { isCutOff } from './interruption'
 import { assertNotLegacyDotAiSessionRoot, LEGACY_AI_ROOT_SESSION_MESSAGE } from './legacy-root'
 import { summarizeRuntimeHookError } from './log-text'
 import { createManagedSession } from './managed-session'
@@ -49,3 +50,19 @@ it.each([
   ['cannot read /home/ann/x.txt and /tmp', 'cannot read <local-path> and /tmp'],
   ['x'.repeat(300), `${'x'.repeat(237)}...`],
 ])('logs %s without local paths', (error, text) => expect(summarizeRuntimeHookError(error)).toBe(text))
+
+it.each<[string, Partial<SessionMessage>[], boolean]>([
+  ['a thought on the way to an answer', [{ role: 'user' }, { role: 'assistant', lane: 'thinking' }], true],
+  [
+    'an answer after a thought',
+    [
+      { role: 'assistant', lane: 'thinking' },
+      { role: 'assistant', lane: 'response' },
+    ],
+    false,
+  ],
+  ['an answer with a message that waits', [{ role: 'assistant' }, { role: 'user', isQueued: true }], false],
+])('knows whether a conversation was cut off that ends with %s', (_, messages, expected) => {
+  const message: SessionMessage = { id: 'm', role: 'assistant', content: 'Hm', timestamp: 1 }
+  expect(isCutOff(messages.map(fields => ({ ...message, ...fields })))).toBe(expected)
+})

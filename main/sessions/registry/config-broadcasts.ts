@@ -1,52 +1,52 @@
 import type { LoadedSkill } from '../../../common/config/skill'
+import { pushes } from '../../../common/ipc/channels/pushes'
+import type { PushTarget } from '../../../common/sessions/session-events'
 import type { LoadedSource } from '../../../common/sources/source-types'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 
 /** Tells the pages that configuration has changed. */
-export class ConfigBroadcasts implements Service<'broadcasts'> {
-  constructor(private readonly services: Pick<SessionServices, 'publisher'>) {}
+export class ConfigBroadcasts {
+  constructor(private readonly publisher: SessionEventPublisher) {}
 
   broadcastSourcesChanged(workspaceId: string, sources: LoadedSource[]): void {
-    this.toWorkspace('sources:changed', workspaceId, sources)
+    this.publisher.push(pushes.sourcesChanged, inWorkspace(workspaceId), workspaceId, sources)
   }
 
   broadcastStatusesChanged(workspaceId: string): void {
     sessionLog.info(`Broadcasting statuses changed for ${workspaceId}`)
-    this.toWorkspace('statuses:changed', workspaceId)
+    this.publisher.push(pushes.statusesChanged, inWorkspace(workspaceId), workspaceId)
   }
 
   broadcastLabelsChanged(workspaceId: string): void {
     sessionLog.info(`Broadcasting labels changed for ${workspaceId}`)
-    this.toWorkspace('labels:changed', workspaceId)
+    this.publisher.push(pushes.labelsChanged, inWorkspace(workspaceId), workspaceId)
   }
 
   broadcastAutomationsChanged(workspaceId: string): void {
     sessionLog.info(`Broadcasting automations changed for ${workspaceId}`)
-    this.toWorkspace('automations:changed', workspaceId)
+    this.publisher.push(pushes.automationsChanged, inWorkspace(workspaceId), workspaceId)
   }
 
   broadcastSkillsChanged(workspaceId: string, skills: LoadedSkill[]): void {
     sessionLog.info(`Broadcasting skills changed (${skills.length} skills)`)
-    this.toWorkspace('skills:changed', workspaceId, skills)
+    this.publisher.push(pushes.skillsChanged, inWorkspace(workspaceId), workspaceId, skills)
   }
 
   broadcastAppThemeChanged(theme: unknown): void {
     sessionLog.info('Broadcasting app theme changed')
-    this.services.publisher.push('theme:appChanged', { to: 'all' }, theme)
+    this.publisher.push(pushes.appThemeChanged, { to: 'all' }, theme)
   }
 
   broadcastLlmConnectionsChanged(): void {
     sessionLog.info('Broadcasting LLM connections changed')
-    this.services.publisher.push('LLM_Connection:changed', { to: 'all' })
+    this.publisher.push(pushes.llmConnectionsChanged, { to: 'all' })
   }
 
   broadcastDefaultPermissionsChanged(): void {
     sessionLog.info('Broadcasting default permissions changed')
-    this.services.publisher.push('permissions:defaultsChanged', { to: 'all' }, null)
-  }
-
-  private toWorkspace(channel: string, workspaceId: string, ...args: unknown[]): void {
-    this.services.publisher.push(channel, { to: 'workspace', workspaceId }, workspaceId, ...args)
+    this.publisher.push(pushes.defaultPermissionsChanged, { to: 'all' }, null)
   }
 }
+
+const inWorkspace = (workspaceId: string): PushTarget => ({ to: 'workspace', workspaceId })

@@ -1,13 +1,14 @@
 import type { MessageAnnotation } from '../../../common/sessions/message-annotation'
 import type { SessionMessage } from '../../../common/sessions/session-types'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
+import type { SessionPersistence } from './session-persistence'
+import type { SessionRegistry } from './session-registry'
+import type { Transcript } from './transcript'
 
 const MAX_ANNOTATIONS_PER_MESSAGE = 200
 const MAX_ANNOTATION_JSON_BYTES = 32 * 1024
-
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher'>
 
 interface Place {
   session: ManagedSession
@@ -16,14 +17,19 @@ interface Place {
 }
 
 /** What the user marks and corrects in messages. A request that can't be met changes nothing and is logged. */
-export class MessageAnnotations implements Service<'annotations'> {
-  constructor(private readonly services: Services) {}
+export class MessageAnnotations {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly transcript: Transcript,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   updateMessageContent(sessionId: string, messageId: string, content: string): void {
     const place = this.find('update message', sessionId, messageId)
     if (!place) return
-    this.services.transcript.change(place.session, messageId, { content })
-    this.services.persistence.persistSession(place.session)
+    this.transcript.change(place.session, messageId, { content })
+    this.persistence.persistSession(place.session)
     sessionLog.info(`Updated message ${messageId} content in session ${sessionId}`)
   }
 
@@ -61,14 +67,14 @@ export class MessageAnnotations implements Service<'annotations'> {
       sessionLog.warn(`Cannot ${action}: ${annotations}`)
       return
     }
-    const { transcript, persistence, publisher } = this.services
+    const { transcript, persistence, publisher } = this
     transcript.change(place.session, messageId, { annotations })
     persistence.persistSession(place.session)
     publisher.send(place.session, { type: 'message_annotations_updated', messageId, annotations })
   }
 
   private find(action: string, sessionId: string, messageId: string): Place | undefined {
-    const session = this.services.registry.get(sessionId)
+    const session = this.registry.get(sessionId)
     const message = session?.messages.find(({ id }) => id === messageId)
     if (session && message) return { session, message, annotations: message.annotations ?? [] }
     const missing = session

@@ -1,9 +1,8 @@
-import type { Service } from '../session-services'
-
 /** Orders messages by their times, also when two come in the same millisecond or the system's clock goes back. */
-export class MessageClock implements Service<'clock'> {
+export class MessageClock {
   private lastTimestamp = 0
 
+  /** The time, but never the same value twice. */
   monotonic(): number {
     this.lastTimestamp = Math.max(Date.now(), this.lastTimestamp + 1)
     return this.lastTimestamp

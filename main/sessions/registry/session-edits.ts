@@ -1,16 +1,21 @@
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { SessionEventBody } from '../../../common/sessions/session-events'
 import type { PendingPlanExecution } from '../../../common/sessions/session-types'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-import type { HeaderChange } from './registry-services'
-
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher' | 'unread'>
+import type { HeaderChange, SessionPersistence } from './session-persistence'
+import type { SessionRegistry } from './session-registry'
+import type { UnreadTracker } from './unread-tracker'
 
 /** What the user changes on a session besides its conversation. Sessions that don't exist are passed over. */
-export class SessionEdits implements Service<'edits'> {
-  constructor(private readonly services: Services) {}
+export class SessionEdits {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly unread: UnreadTracker,
+  ) {}
 
   async renameSession(sessionId: string, name: string): Promise<void> {
     // It comes from a page. Kept in the record, anything else would fail every later write.
@@ -28,12 +33,12 @@ export class SessionEdits implements Service<'edits'> {
 
   async archiveSession(sessionId: string): Promise<void> {
     await this.edit(sessionId, { isArchived: true, archivedAt: Date.now() }, { type: 'session_archived' })
-    this.services.unread.emitUnreadSummaryChanged()
+    this.unread.emitUnreadSummaryChanged()
   }
 
   async unarchiveSession(sessionId: string): Promise<void> {
     await this.edit(sessionId, { isArchived: false, archivedAt: undefined }, { type: 'session_unarchived' })
-    this.services.unread.emitUnreadSummaryChanged()
+    this.unread.emitUnreadSummaryChanged()
   }
 
   async setSessionStatus(sessionId: string, sessionStatus: string): Promise<void> {
@@ -41,10 +46,10 @@ export class SessionEdits implements Service<'edits'> {
   }
 
   private async edit(sessionId: string, change: HeaderChange, event: SessionEventBody): Promise<void> {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) return
-    await this.services.persistence.saveHeader(session, change)
-    this.services.publisher.send(session, event)
+    await this.persistence.saveHeader(session, change)
+    this.publisher.send(session, event)
   }
 
   async setPendingPlanExecution(sessionId: string, planPath: string, draftInputSnapshot?: string): Promise<void> {
@@ -53,7 +58,7 @@ export class SessionEdits implements Service<'edits'> {
   }
 
   getPendingPlanExecution(sessionId: string): PendingPlanExecution | null {
-    return this.services.registry.load(sessionId)?.pendingPlanExecution ?? null
+    return this.registry.load(sessionId)?.pendingPlanExecution ?? null
   }
 
   async markCompactionComplete(sessionId: string): Promise<void> {
@@ -76,30 +81,31 @@ export class SessionEdits implements Service<'edits'> {
   }
 
   private async savePlan(sessionId: string, plan: PendingPlanExecution | undefined, note: string): Promise<void> {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) return
-    await this.services.persistence.saveHeader(session, { pendingPlanExecution: plan })
+    await this.persistence.saveHeader(session, { pendingPlanExecution: plan })
     sessionLog.info(`Session ${sessionId}: ${note}`)
   }
 
   updateWorkspaceFilePermissionMode(workspaceId: string, mode: FilePermissionMode): void {
-    for (const { workspace, agent } of this.services.registry.all()) {
+    for (const { workspace, agent } of this.registry.all()) {
       if (workspace.id === workspaceId) agent?.updateFilePermissionMode(mode)
     }
   }
 
   forgetWorkspaceApprovals(workspaceId: string): void {
-    for (const { workspace, agent } of this.services.registry.all()) {
+    for (const { workspace, agent } of this.registry.all()) {
       if (workspace.id === workspaceId) agent?.forgetApprovals()
     }
   }
 
+  /** The pages show that something is going on until the work has ended, however it ends. */
   async whileOngoing<Result>(session: ManagedSession, work: () => Promise<Result>): Promise<Result> {
-    this.services.publisher.send(session, { type: 'async_operation', isOngoing: true })
+    this.publisher.send(session, { type: 'async_operation', isOngoing: true })
     try {
       return await work()
     } finally {
-      this.services.publisher.send(session, { type: 'async_operation', isOngoing: false })
+      this.publisher.send(session, { type: 'async_operation', isOngoing: false })
     }
   }
 }

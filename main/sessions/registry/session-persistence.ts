@@ -8,26 +8,29 @@ import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue
 import { pickSessionFields } from '../../config/sessions/session-fields'
 import type { MessageProviderAnchor } from '../../config/sessions/session-state-store'
 import { updateSessionMetadata } from '../../config/sessions/session-storage'
-import { INTERRUPTION } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { DEFAULT_TOKEN_USAGE, messageToStored } from '../records/message-records'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-import { queuedFields, undeliveredMessages } from '../turns/message-queue'
-import type { HeaderChange } from './registry-services'
+import { queuedFields, undeliveredMessages } from '../turns/queued-messages'
+import type { Transcript } from './transcript'
+
+/** A field given as `undefined` is removed; one that is not given stays. */
+export type HeaderChange = Partial<Omit<SessionHeader, 'id' | 'workspaceRootPath' | 'createdAt'>>
 
 /** Writes sessions to the store. A session in use is written whole and a little later, any other at once and in part. */
-export class SessionPersistence implements Service<'persistence'> {
+export class SessionPersistence {
   private readonly abandoned = new WeakSet<ManagedSession>()
   private isQuitting = false
 
-  constructor(private readonly services: Pick<SessionServices, 'transcript' | 'registry' | 'events'>) {}
+  constructor(private readonly transcript: Transcript) {}
 
+  /** Changes the record alone, for callers that write anyway. */
   setHeader(session: ManagedSession, fields: HeaderChange): void {
     const header: Partial<SessionHeader> = session
     Object.assign(header, fields)
   }
 
+  /** Changes the record and writes it soon. */
   changeHeader(session: ManagedSession, fields: HeaderChange): void {
     this.saveHeader(session, fields, false).catch(error => this.logFailure(session, error))
   }
@@ -41,6 +44,7 @@ export class SessionPersistence implements Service<'persistence'> {
     if (isAwaited) await this.flushSession(session.id)
   }
 
+  /** Writes the session soon. Does nothing while its transcript isn't loaded. */
   persistSession(session: ManagedSession, anchors: readonly MessageProviderAnchor[] = []): void {
     // Without its transcript, a session would overwrite the stored one with nothing.
     if (!session.messagesLoaded || !this.canWrite(session)) return
@@ -52,32 +56,23 @@ export class SessionPersistence implements Service<'persistence'> {
     }
   }
 
+  /** Writes the session before it returns, the messages with these ids anew. A failure is logged. */
   persistNow(session: ManagedSession, changedIds: readonly string[] = []): void {
-    for (const id of changedIds) this.services.transcript.change(session, id, {})
+    for (const id of changedIds) this.transcript.change(session, id, {})
     this.persistSession(session)
     // What could not be written stays pending.
     this.flushSession(session.id).catch(error => this.logFailure(session, error))
   }
 
   private enqueue(session: ManagedSession, anchors?: readonly MessageProviderAnchor[]): void {
-    sessionPersistenceQueue.enqueue(snapshotOf(session), anchors, this.services.transcript.takeChangedIds(session))
+    sessionPersistenceQueue.enqueue(snapshotOf(session), anchors, this.transcript.takeChangedIds(session))
   }
 
   flushSession(sessionId: string): Promise<void> {
     return sessionPersistenceQueue.flush(sessionId)
   }
 
-  async flushAllSessions(): Promise<void> {
-    const { registry, events, transcript } = this.services
-    for (const session of registry.all().filter(({ isProcessing }) => isProcessing)) {
-      events.keepStreamedText(session)
-      // A turn whose message is still on its way begins anew at the next start.
-      if (!session.undeliveredMessage) transcript.append(session, INTERRUPTION)
-      this.persistSession(session)
-    }
-    return sessionPersistenceQueue.flushAll()
-  }
-
+  /** Nothing of the session is written any more, whoever still holds it. */
   abandon(session: ManagedSession): void {
     this.abandoned.add(session)
     sessionPersistenceQueue.cancel(session.id)
@@ -87,6 +82,7 @@ export class SessionPersistence implements Service<'persistence'> {
     return this.abandoned.has(session)
   }
 
+  /** The database closes next: from now on nothing is written, and no message is taken. */
   close(): void {
     this.isQuitting = true
   }

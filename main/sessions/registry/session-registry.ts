@@ -1,12 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { Workspace } from '../../../common/config/stored-config'
-import type {
-  ListedSessionsPage,
-  Session,
-  SessionHeader,
-  StoredAttachment,
-} from '../../../common/sessions/session-types'
+import type { ListedSessionsPage, Session, SessionHeader } from '../../../common/sessions/session-types'
+import type { AutomationSystem } from '../../config/automations/automation-system'
 import { loadConfigDefaults } from '../../config/config-defaults'
 import { getLlmConnections } from '../../config/llm/llm-connections'
 import { getSessionPath } from '../../config/sessions/session-folders'
@@ -33,19 +29,17 @@ import {
   managedToSession,
 } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-
-type Services = Pick<SessionServices, 'transcript' | 'watchers' | 'events'>
 
 /** Years of sessions are read while the first window comes up, which needs most of the time for itself. */
 const LONGEST_HOLD_MS = 30
 const PAUSE_MS = 300
 
 /** The sessions that this process knows: the newest of every workspace, and each that was asked for. */
-export class SessionRegistry implements Service<'registry'> {
+export class SessionRegistry {
   private readonly sessions = new Map<string, ManagedSession>()
 
-  constructor(private readonly services: Services) {}
+  /** The automation systems of watched workspaces, by their root folders. */
+  constructor(private readonly automationSystems: ReadonlyMap<string, AutomationSystem>) {}
 
   get(sessionId: string): ManagedSession | undefined {
     return this.sessions.get(sessionId)
@@ -55,22 +49,24 @@ export class SessionRegistry implements Service<'registry'> {
     return [...this.sessions.values()]
   }
 
+  /** Restores the session's permission mode, and tells the workspace's automations what it is like. */
   add(session: ManagedSession, defaultMode: PermissionMode = 'allow-all'): void {
     const { id, permissionMode, previousPermissionMode, labels, isFlagged, sessionStatus, name } = session
     setPermissionMode(id, permissionMode ?? defaultMode, { changedBy: 'restore' })
     if (previousPermissionMode) hydratePreviousPermissionMode(id, previousPermissionMode)
     this.sessions.set(id, session)
-    this.services.watchers
-      .getAutomationSystem(session.workspace.rootPath)
+    this.automationSystems
+      .get(session.workspace.rootPath)
       ?.setInitialSessionMetadata(id, { permissionMode, labels, isFlagged, sessionStatus, sessionName: name })
   }
 
   remove({ id, workspace }: ManagedSession): void {
     this.sessions.delete(id)
     cleanupModeState(id)
-    this.services.watchers.getAutomationSystem(workspace.rootPath)?.removeSessionMetadata(id)
+    this.automationSystems.get(workspace.rootPath)?.removeSessionMetadata(id)
   }
 
+  /** Registers a stored session that isn't there yet. Null when none is stored. */
   load(sessionId: string): ManagedSession | null {
     const known = this.sessions.get(sessionId)
     if (known) return known
@@ -79,6 +75,7 @@ export class SessionRegistry implements Service<'registry'> {
     return workspace ? this.registration(workspace)(header) : null
   }
 
+  /** The same, but others can work in between when there are many. */
   async loadSessions(): Promise<void> {
     let count = 0
     let pausedAt = performance.now()
@@ -92,6 +89,7 @@ export class SessionRegistry implements Service<'registry'> {
     logLoaded(count)
   }
 
+  /** Reads the newest stored sessions of every workspace. Sessions in use stay as they are. */
   reloadSessions(): void {
     logLoaded(this.getWorkspaces().reduce((count, workspace) => count + this.reloadWorkspace(workspace), 0))
   }
@@ -141,6 +139,7 @@ export class SessionRegistry implements Service<'registry'> {
     return getWorkspaces()
   }
 
+  /** The newest message comes first. */
   getSessions(workspaceId?: string): Session[] {
     return this.all()
       .filter(({ workspace }) => workspaceId === undefined || workspace.id === workspaceId)
@@ -154,22 +153,6 @@ export class SessionRegistry implements Service<'registry'> {
     const { items, nextCursor } = listSessionsPage(workspace.rootPath, options)
     const isProcessing = (id: string) => this.sessions.get(id)?.isProcessing ?? false
     return { items: items.map(item => ({ ...item, isProcessing: isProcessing(item.id) })), nextCursor }
-  }
-
-  async getSession(sessionId: string): Promise<Session | null> {
-    const session = this.load(sessionId)
-    if (!session) return null
-    await this.services.transcript.ensureMessagesLoaded(session)
-    const streamed = this.services.events.getStreamedMessage(session)
-    return managedToSession(session, { messages: [...session.messages, ...(streamed ? [streamed] : [])] })
-  }
-
-  async findSessionAttachment(sessionId: string, attachmentId: string): Promise<StoredAttachment | undefined> {
-    const session = this.load(sessionId)
-    if (!session) return undefined
-    await this.services.transcript.ensureMessagesLoaded(session)
-    const isWanted = ({ id }: StoredAttachment) => id === attachmentId
-    return session.messages.find(({ attachments }) => attachments?.some(isWanted))?.attachments?.find(isWanted)
   }
 
   getSessionMessagesPage(sessionId: string, options?: MessagePageOptions): MessagePage {

@@ -1,29 +1,38 @@
 import { deleteSession } from '../../config/sessions/session-storage'
 import { unregisterSessionScopedToolCallbacks } from '../../tools/session-server/session-tool-callbacks'
+import type { BrowserPanes } from '../agents/browser-panes'
+import type { SessionAgents } from '../agents/session-agents'
+import type { DeltaBatcher } from '../events/delta-batcher'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
+import type { PermissionRequests } from '../requests/permission-requests'
+import type { UserInputRequests } from '../requests/user-input-requests'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 import { requestViewer } from '../transfer/session-viewer'
+import type { BackgroundWork } from '../turns/background-work'
+import type { TurnRunner } from '../turns/turn-runner'
+import type { SessionPersistence } from './session-persistence'
+import type { SessionRegistry } from './session-registry'
+import type { UnreadTracker } from './unread-tracker'
 
 const REVOKE_TIMEOUT_MS = 5_000
 
-type Services = Pick<
-  SessionServices,
-  | 'registry'
-  | 'persistence'
-  | 'publisher'
-  | 'unread'
-  | 'turnRunner'
-  | 'deltas'
-  | 'permissions'
-  | 'userInput'
-  | 'agents'
-  | 'watchers'
-  | 'background'
->
+interface Services {
+  registry: SessionRegistry
+  persistence: SessionPersistence
+  publisher: SessionEventPublisher
+  unread: UnreadTracker
+  turnRunner: TurnRunner
+  deltas: DeltaBatcher
+  permissions: PermissionRequests
+  userInput: UserInputRequests
+  agents: SessionAgents
+  browserPanes: BrowserPanes
+  background: BackgroundWork
+}
 
-/** The end of sessions: of one that is deleted, and of all when the program quits. */
-export class SessionRemoval implements Service<'removal'> {
+/** The end of sessions that are deleted. */
+export class SessionRemoval {
   constructor(private readonly services: Services) {}
 
   async deleteSession(sessionId: string): Promise<void> {
@@ -38,16 +47,17 @@ export class SessionRemoval implements Service<'removal'> {
     sessionLog.info(`Deleted session ${sessionId}`)
   }
 
+  /** The one way in which a session goes: nothing can write it again, and nothing of it is left. */
   async discard(session: ManagedSession): Promise<void> {
     const { id } = session
-    const { registry, persistence, deltas, permissions, userInput, agents } = this.services
+    const { registry, persistence, deltas, permissions, userInput, agents, browserPanes } = this.services
     // First of all, because the turn may still be ending.
     persistence.abandon(session)
     deltas.discardPendingDelta(id)
     permissions.clearAdminRememberApprovalsForSession(id)
     permissions.clearPendingPermissionRequestsForSession(id)
     userInput.clearPendingUserInputRequestsForSession(id)
-    agents.getBrowserPaneManager()?.destroyForSession(id)
+    browserPanes.getBrowserPaneManager()?.destroyForSession(id)
     try {
       await agents.dropAgent(session)
     } catch (error) {
@@ -57,22 +67,6 @@ export class SessionRemoval implements Service<'removal'> {
     unregisterSessionScopedToolCallbacks(id)
     registry.remove(session)
     await deleteSession(session.workspace.rootPath, id)
-  }
-
-  cleanup(): void {
-    const { registry, persistence, watchers, deltas, permissions, userInput } = this.services
-    sessionLog.info('Cleaning up resources...')
-    persistence.close()
-    watchers.dispose()
-    deltas.discardAll()
-    permissions.clearAll()
-    userInput.cancelAll()
-    for (const { id, agent } of registry.all()) {
-      // Nothing that it still did would be stored, and a message that it still took would be sent again.
-      if (agent?.isProcessing()) agent.forceAbort()
-      unregisterSessionScopedToolCallbacks(id)
-    }
-    sessionLog.info('Cleanup complete')
   }
 }
 

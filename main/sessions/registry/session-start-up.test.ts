@@ -1,7 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
-import { SessionStartUp } from './session-start-up'
 
 let sessions: SessionsOfTest
 beforeEach(() => {
@@ -11,7 +9,7 @@ afterEach(() => sessions.close())
 
 it('lets others wait until the stored sessions are there', async () => {
   const id = sessions.storeSession()
-  const startUp = new SessionStartUp(sessions.services)
+  const { startUp } = sessions.services
   const ready = startUp.waitForInit().then(() => sessions.services.registry.getSessions().map(session => session.id))
   await startUp.initialize()
   expect(await ready).toEqual([id])
@@ -19,7 +17,8 @@ it('lets others wait until the stored sessions are there', async () => {
 
 it('fails everybody who waits when the sessions cannot be read', async () => {
   const loadSessions = vi.fn().mockRejectedValue(new Error('disk'))
-  const startUp = new SessionStartUp({ registry: { loadSessions } } as unknown as SessionServices)
+  const { startUp, registry } = sessions.services
+  Object.assign(registry, { loadSessions })
   await expect(startUp.initialize()).rejects.toThrow('disk')
   await expect(startUp.waitForInit()).rejects.toThrow('disk')
 })

@@ -5,20 +5,26 @@ import {
   migrateOrphanedDefaultConnections,
 } from '../../config/llm/llm-migrations'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 import { reinitializeAuth } from '../settings/provider-auth'
 import { InitGate } from './init-gate'
+import type { SessionRegistry } from './session-registry'
+import type { UnreadTracker } from './unread-tracker'
 
 /** Brings the configuration up to date and the stored sessions into memory. */
-export class SessionStartUp implements Service<'startUp'> {
+export class SessionStartUp {
   private readonly gate = new InitGate()
 
-  constructor(private readonly services: Pick<SessionServices, 'registry' | 'unread'>) {}
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly unread: UnreadTracker,
+  ) {}
 
+  /** Completes when all stored sessions are there. Fails with what made `initialize` fail. */
   waitForInit(): Promise<void> {
     return this.gate.wait()
   }
 
+  /** Doesn't wait for the sessions when there are many. */
   async initialize(): Promise<void> {
     try {
       migrateLegacyLlmConnectionsConfig()
@@ -38,9 +44,9 @@ export class SessionStartUp implements Service<'startUp'> {
 
   private async loadSessions(): Promise<void> {
     try {
-      await this.services.registry.loadSessions()
+      await this.registry.loadSessions()
       this.gate.markReady()
-      this.services.unread.emitUnreadSummaryChanged()
+      this.unread.emitUnreadSummaryChanged()
     } catch (error) {
       sessionLog.error('Failed to read the stored sessions:', error)
       this.gate.markFailed(error)

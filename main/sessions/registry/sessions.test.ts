@@ -1,24 +1,26 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { StoredMessage } from '../../../common/sessions/session-types'
 import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue'
 import { ensureSessionDirForPersistence } from '../../config/sessions/session-folders'
+import { removeSessionLeftovers } from '../../config/sessions/session-leftovers'
 import { saveWorkspaceConfig } from '../../config/workspace-config'
 import { getPermissionMode } from '../../permissions/modes/mode-manager'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionManager } from '../session-manager'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
-import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 
 let sessions: SessionsOfTest
-let services: SessionServices
+let services: SessionManager
 const turnState = { enqueue: vi.fn() }
 const messageQueue = { processNextQueuedMessage: vi.fn() }
-const agents = { dropAgent: vi.fn(async () => {}), getBrowserPaneManager: () => undefined }
+const agents = { dropAgent: vi.fn(async () => {}) }
 
 beforeEach(() => {
   vi.clearAllMocks()
-  sessions = openSessions({ turnState, messageQueue, agents } as unknown as Partial<SessionServices>)
+  sessions = openSessions({ turnState, messageQueue, agents })
   services = sessions.services
 })
 afterEach(() => sessions.close())
@@ -40,7 +42,7 @@ function load(id: string): ManagedSession {
 }
 
 async function open(id: string): Promise<ManagedSession> {
-  await services.registry.getSession(id)
+  await services.conversations.getSession(id)
   return load(id)
 }
 
@@ -49,8 +51,12 @@ it('starts with the newest 200 sessions of a workspace and finds the others by t
   services.registry.reloadSessions()
   expect(services.registry.all()).toHaveLength(200)
   expect(services.registry.get('s0')).toBeUndefined()
-  expect(await services.registry.getSession('s0')).toMatchObject({ id: 's0', workspaceName: 'Sales', messages: [] })
-  expect(await services.registry.getSession('none')).toBeNull()
+  expect(await services.conversations.getSession('s0')).toMatchObject({
+    id: 's0',
+    workspaceName: 'Sales',
+    messages: [],
+  })
+  expect(await services.conversations.getSession('none')).toBeNull()
 })
 
 it('restores how far a session may go: its own mode, else that of its workspace', () => {
@@ -76,7 +82,10 @@ describe('a transcript', () => {
     const waiting = message('q', 'user', { isQueued: true })
     const id = sessions.storeSession({ messages: [message('a', 'user'), message('b'), waiting] })
     const read = vi.spyOn(sessions.store, 'loadSession')
-    const [first, second] = await Promise.all([services.registry.getSession(id), services.registry.getSession(id)])
+    const [first, second] = await Promise.all([
+      services.conversations.getSession(id),
+      services.conversations.getSession(id),
+    ])
     expect(read).toHaveBeenCalledTimes(1)
     expect(second).toEqual(first)
     expect(first?.messages.map(({ role, lane }) => [role, lane])).toEqual([
@@ -105,12 +114,12 @@ describe('a transcript', () => {
 
   it('takes messages of the program itself', async () => {
     const id = sessions.storeSession()
-    const first = await services.transcript.appendLocalMessage(id, { role: 'user', content: ' Run  the\nreport ' })
-    const second = await services.transcript.appendLocalMessage(id, { role: 'info', content: 'Done' })
+    const first = await services.conversations.appendLocalMessage(id, { role: 'user', content: ' Run  the\nreport ' })
+    const second = await services.conversations.appendLocalMessage(id, { role: 'info', content: 'Done' })
     expect(second.timestamp).toBeGreaterThan(first.timestamp)
     expect(load(id)).toMatchObject({ preview: 'Run the report', lastMessageRole: 'user', messageCount: 2 })
     expect(sessions.events).toMatchObject([{ type: 'user_message', sessionId: id, status: 'accepted', message: first }])
-    const local = services.transcript.appendLocalMessage('none', { role: 'user', content: '' })
+    const local = services.conversations.appendLocalMessage('none', { role: 'user', content: '' })
     await expect(local).rejects.toThrow('Session none not found')
   })
 })
@@ -148,7 +157,7 @@ describe('a change of the header', () => {
     const session = await open(sessions.storeSession())
     services.persistence.persistSession(session)
     await services.unread.markSessionUnread(session.id)
-    await services.persistence.flushAllSessions()
+    await services.quit.flushAllSessions()
     expect(stored(session.id)).toMatchObject({ hasUnread: true })
   })
 })
@@ -202,11 +211,34 @@ describe('a deleted session', () => {
     expect(sessions.eventTypes()).toEqual(['session_deleted'])
     await expect(services.removal.deleteSession(id)).resolves.toBeUndefined()
   })
+
+  it('leaves no file of its agent, and its transcript only until its last branch has a copy', async () => {
+    vi.stubEnv('KORVANE_CLAUDE_HOME', join(sessions.folder, 'claude'))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const id = sessions.storeSession({ sdkSessionId: 'own', messages: [message('m1')] })
+    const origin = { branchFromSessionId: id, branchFromMessageId: 'm1', branchFromSdkSessionId: 'own' }
+    const branch = await open(sessions.storeSession(origin))
+    const transcripts = join(sessions.folder, 'claude/sessions')
+    const files = [join(sessions.folder, 'run/work/w1', id, 'turn-1/inputs/a.txt')]
+    files.push(...['own.jsonl', 'own.agent-1.jsonl', 'unknown.jsonl'].map(name => join(transcripts, name)))
+    for (const file of files) {
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, 'private')
+    }
+    await services.removal.deleteSession(id)
+    expect(readdirSync(join(sessions.folder, 'run/work/w1'))).toEqual([])
+    expect(readdirSync(transcripts)).toHaveLength(3)
+
+    await services.persistence.saveHeader(branch, { sdkSessionId: 'copy', branchFromSdkSessionId: undefined })
+    await removeSessionLeftovers()
+    expect(readdirSync(transcripts)).toEqual(['unknown.jsonl'])
+    expect(sessions.store.listSessionsWithLeftovers()).toEqual([])
+  })
 })
 
 it('writes nothing after the clean-up at quit', async () => {
   const session = await open(sessions.storeSession({ name: 'kept' }))
-  services.removal.cleanup()
+  services.quit.cleanup()
   await services.persistence.saveHeader(session, { name: 'late' })
   expect(stored(session.id)).toMatchObject({ name: 'kept' })
 })

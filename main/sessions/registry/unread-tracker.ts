@@ -1,22 +1,26 @@
+import { pushes } from '../../../common/ipc/channels/pushes'
 import type { UnreadSummary } from '../../../common/sessions/session-events'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { type ManagedSession, partnerCodeOf } from '../records/managed-session'
 import { getLastFinalAssistantMessageId } from '../records/message-records'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
-import type { HeaderChange } from './registry-services'
-
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+import type { HeaderChange, SessionPersistence } from './session-persistence'
+import type { SessionRegistry } from './session-registry'
 
 /** Which answers the user hasn't seen yet. */
-export class UnreadTracker implements Service<'unread'> {
+export class UnreadTracker {
   /** Workspace ids with the session that the user looks at there. */
   private readonly viewedSessions = new Map<string, string>()
 
-  constructor(private readonly services: Services) {}
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   getUnreadSummary(): UnreadSummary {
-    const { registry } = this.services
+    const { registry } = this
     const workspaceIds = registry.getWorkspaces().map(({ id }) => id)
     const byWorkspace = Object.fromEntries(workspaceIds.map(id => [id, 0]))
     const unread = registry.all().filter(session => session.hasUnread && isCounted(session) && isOfAccount(session))
@@ -35,7 +39,7 @@ export class UnreadTracker implements Service<'unread'> {
   emitUnreadSummaryChanged(): void {
     const summary = this.getUnreadSummary()
     sessionRuntimeHooks().updateBadgeCount(summary.totalUnreadSessions)
-    this.services.publisher.push('sessions:unreadSummaryChanged', { to: 'all' }, summary)
+    this.publisher.push(pushes.unreadSummaryChanged, { to: 'all' }, summary)
   }
 
   setActiveViewingSession(sessionId: string | null, workspaceId: string): void {
@@ -44,7 +48,7 @@ export class UnreadTracker implements Service<'unread'> {
       return
     }
     this.viewedSessions.set(workspaceId, sessionId)
-    if (!this.services.registry.load(sessionId)?.hasUnread) return
+    if (!this.registry.load(sessionId)?.hasUnread) return
     this.markSessionRead(sessionId).catch(error => sessionLog.error(`Failed to mark ${sessionId} as read:`, error))
   }
 
@@ -57,7 +61,7 @@ export class UnreadTracker implements Service<'unread'> {
   }
 
   async markSessionRead(sessionId: string): Promise<void> {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session || session.isProcessing) return
     const lastAnswerId = getLastFinalAssistantMessageId(session.messages)
     const change: HeaderChange = {
@@ -68,27 +72,28 @@ export class UnreadTracker implements Service<'unread'> {
   }
 
   async markSessionUnread(sessionId: string): Promise<void> {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (session) await this.save(session, { hasUnread: true, lastReadMessageId: undefined })
   }
 
   async markAllSessionsRead(workspaceId: string): Promise<void> {
-    const unread = this.services.registry
+    const unread = this.registry
       .all()
       .filter(session => session.workspace.id === workspaceId && session.hasUnread)
       .filter(session => isCounted(session) && !session.isProcessing)
     if (unread.length === 0) return
-    await Promise.all(unread.map(session => this.services.persistence.saveHeader(session, { hasUnread: false })))
+    await Promise.all(unread.map(session => this.persistence.saveHeader(session, { hasUnread: false })))
     this.emitUnreadSummaryChanged()
   }
 
+  /** A turn brought a new answer: the user sees it now, or the session becomes unread. */
   async noteNewAnswer(session: ManagedSession): Promise<void> {
     if (this.isSessionBeingViewed(session.id, session.workspace.id)) await this.markSessionRead(session.id)
     else if (!session.hasUnread) await this.save(session, { hasUnread: true })
   }
 
   private async save(session: ManagedSession, change: HeaderChange): Promise<void> {
-    await this.services.persistence.saveHeader(session, change)
+    await this.persistence.saveHeader(session, change)
     this.emitUnreadSummaryChanged()
   }
 }

@@ -8,11 +8,13 @@ import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { loadSource, markSourceAuthenticated } from '../../config/sources/sources'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
+import type { Conversations } from '../registry/conversations'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
+import type { Transcript } from '../registry/transcript'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher' | 'turnRunner'>
 
 type Outcome = Omit<AuthResult, 'requestId' | 'sourceSlug'>
 
@@ -20,9 +22,17 @@ type Outcome = Omit<AuthResult, 'requestId' | 'sourceSlug'>
  * Sources that need the user's authorisation before a conversation can go on. The conversation waits as long as the
  * message about it is pending, so it can also be answered after a restart.
  */
-export class AuthRequests implements Service<'auth'> {
-  constructor(private readonly services: Services) {}
+export class AuthRequests {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly transcript: Transcript,
+    private readonly conversations: Conversations,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly sendMessage: (sessionId: string, message: string) => Promise<void>,
+  ) {}
 
+  /** Opens the browser, unless the request is for a credential that the user types. */
   startSignIn(session: ManagedSession, { type, requestId, sourceSlug }: AuthRequest): void {
     // A page asks for these.
     if (type === 'credential') return
@@ -32,9 +42,10 @@ export class AuthRequests implements Service<'auth'> {
       .catch(error => sessionLog.error(`Failed to complete the sign-in to ${sourceSlug}:`, error))
   }
 
+  /** False when no such request waits. */
   async respondToCredential(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean> {
-    const session = this.services.registry.load(sessionId)
-    if (session) await this.services.transcript.ensureMessagesLoaded(session)
+    const session = this.registry.load(sessionId)
+    if (session) await this.conversations.ensureMessagesLoaded(session)
     const message = session && findPendingMessage(session, requestId)
     if (!message) {
       sessionLog.warn(`Cannot respond to credential - no pending request for ${requestId}`)
@@ -53,11 +64,12 @@ export class AuthRequests implements Service<'auth'> {
     return true
   }
 
+  /** The conversation goes on with the outcome. */
   async completeAuthRequest(sessionId: string, result: AuthResult): Promise<void> {
-    const { registry, transcript, persistence, publisher, turnRunner } = this.services
+    const { registry, transcript, persistence, publisher } = this
     const session = registry.load(sessionId)
     if (!session) return sessionLog.warn(`Cannot complete auth request - session ${sessionId} not found`)
-    await transcript.ensureMessagesLoaded(session)
+    await this.conversations.ensureMessagesLoaded(session)
     const { requestId, sourceSlug, success, cancelled, error, email, workspace } = result
     const message = findPendingMessage(session, requestId)
     // Whoever comes second, such as a sign-in that goes on after it was cancelled, has nothing to add.
@@ -73,13 +85,14 @@ export class AuthRequests implements Service<'auth'> {
     persistence.persistSession(session)
     sessionLog.info(`Auth request completed for ${sourceSlug}: ${success ? 'success' : 'failed'}`)
     // Ends with the turn, for which nobody here has to wait.
-    turnRunner
-      .sendMessage(sessionId, formatAuthResultMessage(result))
-      .catch(error => sessionLog.error(`Failed to go on after the sign-in to ${sourceSlug}:`, error))
+    this.sendMessage(sessionId, formatAuthResultMessage(result)).catch(error =>
+      sessionLog.error(`Failed to go on after the sign-in to ${sourceSlug}:`, error),
+    )
   }
 
+  /** The user has signed in to the source elsewhere, so every conversation that waits for that goes on. */
   async completeRequestsForSource(workspaceId: string, sourceSlug: string): Promise<void> {
-    for (const session of this.services.registry.all()) {
+    for (const session of this.registry.all()) {
       if (session.workspace.id !== workspaceId) continue
       // Somebody who wrote on after the request doesn't wait for it any more.
       const last = session.messages.findLast(({ role }) => role === 'user' || role === 'auth-request')
@@ -95,8 +108,8 @@ export class AuthRequests implements Service<'auth'> {
     agent?.markSourceUnseen(sourceSlug)
     if (enabledSourceSlugs.includes(sourceSlug)) return
     const slugs = [...enabledSourceSlugs, sourceSlug]
-    this.services.persistence.setHeader(session, { enabledSourceSlugs: slugs })
-    this.services.publisher.send(session, { type: 'sources_changed', enabledSourceSlugs: slugs })
+    this.persistence.setHeader(session, { enabledSourceSlugs: slugs })
+    this.publisher.send(session, { type: 'sources_changed', enabledSourceSlugs: slugs })
     sessionLog.info(`Auto-enabled source ${sourceSlug} in session ${session.id} after auth`)
   }
 }
@@ -137,17 +150,6 @@ const failureOf = (error: unknown): Outcome => ({
   success: false,
   error: (error instanceof Error && error.message) || 'Failed to save credentials',
 })
-
-const DESCRIPTIONS: Readonly<Record<AuthRequestType, string>> = {
-  credential: 'Authentication required for',
-  oauth: 'OAuth authentication for',
-  'oauth-google': 'Sign in with Google for',
-  'oauth-slack': 'Sign in with Slack for',
-  'oauth-microsoft': 'Sign in with Microsoft for',
-}
-
-export const getAuthRequestDescription = ({ type, sourceName }: Pick<AuthRequest, 'type' | 'sourceName'>): string =>
-  `${DESCRIPTIONS[type]} ${sourceName}`
 
 /** What the agent reads in the user's place. */
 export function formatAuthResultMessage(result: AuthResult): string {

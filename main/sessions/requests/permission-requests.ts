@@ -1,9 +1,10 @@
 import type { ApprovalScope, PermissionRequest } from '../../../common/sessions/session-requests'
 import { redactCommandText } from '../../../platform/journal/command-credentials'
 import { PrivilegedExecutionBroker } from '../../permissions/prompts/privileged-execution-broker'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 
 const MAX_ADMIN_REMEMBER_MINUTES = 60
 
@@ -25,13 +26,17 @@ interface RememberWindow {
 }
 
 /** Tool calls that wait for the user's permission. What needs an administrator also has to pass the broker. */
-export class PermissionRequests implements Service<'permissions'> {
+export class PermissionRequests {
   private readonly pending = new Map<string, PendingRequest>()
   private readonly rememberWindows = new Map<string, RememberWindow>()
   private readonly broker = new PrivilegedExecutionBroker(sessionLog)
 
-  constructor(private readonly services: Pick<SessionServices, 'registry' | 'publisher'>) {}
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
+  /** Asks the user, unless an approval is still remembered. */
   requestPermission(session: ManagedSession, given: PermissionRequest): void {
     const { requestId } = given
     sessionLog.info(`Permission request ${requestId}: ${redactCommandText(given.command)}`)
@@ -42,7 +47,7 @@ export class PermissionRequests implements Service<'permissions'> {
       session.agent?.respondToPermission(requestId, true, false)
       return
     }
-    this.services.publisher.send(session, { type: 'permission_request', request })
+    this.publisher.send(session, { type: 'permission_request', request })
   }
 
   private registerWithBroker(
@@ -79,7 +84,7 @@ export class PermissionRequests implements Service<'permissions'> {
     alwaysAllow: boolean,
     { rememberForMinutes = 0, scope }: { rememberForMinutes?: number; scope?: ApprovalScope } = {},
   ): boolean {
-    const agent = this.services.registry.get(sessionId)?.agent
+    const agent = this.registry.get(sessionId)?.agent
     if (!agent) {
       sessionLog.warn(`Cannot respond to permission - no agent for session ${sessionId}`)
       return false

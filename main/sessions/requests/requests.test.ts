@@ -8,24 +8,18 @@ import { loadSource, saveSourceConfig } from '../../config/sources/sources'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import type { AgentFields } from '../agents/agent-fields'
 import type { ManagedSession } from '../records/managed-session'
-import type { SessionServices } from '../session-services'
+import type { SessionManager } from '../session-manager'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
 import type { TurnFields } from '../turns/turn-fields'
-import { AuthRequests } from './auth-requests'
-import { PermissionRequests } from './permission-requests'
-import { UserInputRequests } from './user-input-requests'
 
 let sessions: SessionsOfTest
-let services: SessionServices
+let services: SessionManager
 const sendMessage = vi.fn(async () => {})
 
 beforeEach(() => {
-  sessions = openSessions({ turnRunner: { sendMessage } } as unknown as Partial<SessionServices>)
+  sessions = openSessions({ turnRunner: { sendMessage } })
   services = sessions.services
-  services.userInput = new UserInputRequests(services)
-  services.permissions = new PermissionRequests(services)
-  services.auth = new AuthRequests(services)
   vi.stubEnv('DRELLIS_CONFIG_DIR', sessions.folder)
 })
 afterEach(() => {
@@ -214,7 +208,7 @@ describe('a source that needs the user', () => {
       .spyOn(getSourceCredentialManager(), 'authenticate')
       .mockResolvedValue({ success: true, email: 'Sales team' })
     const { session, backend } = openWithAgent([waiting])
-    await services.transcript.ensureMessagesLoaded(session)
+    await services.conversations.ensureMessagesLoaded(session)
     const request: AuthRequest = {
       requestId: 'r1',
       type: 'oauth-slack',
@@ -241,7 +235,7 @@ describe('a source that needs the user', () => {
       sessions.storeSession({ messages: [waiting] }),
       sessions.storeSession({ messages: [waiting, later] }),
     ]
-    for (const id of [waits, movedOn]) await services.registry.getSession(id)
+    for (const id of [waits, movedOn]) await services.conversations.getSession(id)
     await services.auth.completeRequestsForSource(sessions.workspace.id, 'shop')
     expect(sendMessage.mock.calls.map(([id]: unknown[]) => id)).toEqual([waits])
   })

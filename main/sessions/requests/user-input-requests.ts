@@ -1,7 +1,8 @@
 import type { UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 
 const USER_INPUT_REQUEST_TIMEOUT_MS = 10 * 60_000
 
@@ -14,13 +15,16 @@ interface PendingRequest {
 }
 
 /** Questions of running agents. Each one ends with an answer, or as cancelled after ten minutes at the latest. */
-export class UserInputRequests implements Service<'userInput'> {
+export class UserInputRequests {
   private readonly pending = new Map<string, PendingRequest>()
 
-  constructor(private readonly services: Pick<SessionServices, 'registry' | 'publisher'>) {}
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   requestUserInput(sessionId: string, given: UserInputRequest): Promise<UserInputResponse> {
-    const session = this.services.registry.get(sessionId)
+    const session = this.registry.get(sessionId)
     const { requestId } = given
     if (!session) return Promise.resolve({ requestId, cancelled: true, answers: [] })
     const request = { ...given, sessionId }
@@ -28,7 +32,7 @@ export class UserInputRequests implements Service<'userInput'> {
     return new Promise(resolve => {
       const timer = setTimeout(() => this.settleAndTell(requestId, { cancelled: true }), USER_INPUT_REQUEST_TIMEOUT_MS)
       this.pending.set(requestId, { session, request, timer, resolve })
-      this.services.publisher.send(session, { type: 'user_input_request', request })
+      this.publisher.send(session, { type: 'user_input_request', request })
     })
   }
 
@@ -52,6 +56,7 @@ export class UserInputRequests implements Service<'userInput'> {
     for (const { request } of this.pendingOf(sessionId)) this.settleAndTell(request.requestId, { cancelled })
   }
 
+  /** Answers every request as cancelled, without an event. */
   cancelAll(): void {
     for (const requestId of [...this.pending.keys()]) this.settle(requestId, { cancelled: true })
   }
@@ -63,7 +68,7 @@ export class UserInputRequests implements Service<'userInput'> {
   private settleAndTell(requestId: string, response: Partial<UserInputResponse>): void {
     const session = this.settle(requestId, response)
     const { cancelled } = response
-    if (session) this.services.publisher.send(session, { type: 'user_input_resolved', requestId, cancelled })
+    if (session) this.publisher.send(session, { type: 'user_input_resolved', requestId, cancelled })
   }
 
   private settle(requestId: string, response: Partial<UserInputResponse>): ManagedSession | undefined {

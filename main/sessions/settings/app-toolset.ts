@@ -1,24 +1,37 @@
 import { getSessionStateStore } from '../../config/sessions/session-state-store'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { summarizeRuntimeHookError } from '../records/log-text'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
 import { sessionIdentity } from '../turns/content-run'
-import type { AppToolsetChange } from './setting-services'
 
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
+/** How the apps of a partner changed. */
+export interface AppToolsetChange {
+  reason?: string
+  oldRevision?: string
+  newRevision?: string
+  addedAppCodes: string[]
+  removedAppCodes: string[]
+  updatedAppCodes: string[]
+}
 
 /** A session works with its partner's apps as they were when it started. This tells when they have changed since. */
-export class AppToolset implements Service<'toolset'> {
-  constructor(private readonly services: Services) {}
+export class AppToolset {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   async captureAppToolsetRevision(session: ManagedSession): Promise<void> {
     if (!session.businessWorkspaceCode || session.appToolsetRevision) return
     try {
       const appToolsetRevision = (await sessionRuntimeHooks().getAppToolsetRevision(sessionIdentity(session)))?.trim()
       if (!appToolsetRevision) return
-      this.services.persistence.changeHeader(session, {
+      this.persistence.changeHeader(session, {
         appToolsetRevision,
         appToolsetStale: false,
         appToolsetStaleReason: undefined,
@@ -32,7 +45,7 @@ export class AppToolset implements Service<'toolset'> {
   async markWorkspaceAppToolsetsStale(businessWorkspaceCode: string, change: AppToolsetChange): Promise<number> {
     const code = businessWorkspaceCode.trim()
     if (!code) return 0
-    const { registry, persistence, publisher } = this.services
+    const { registry, persistence, publisher } = this
     const now = new Date()
     const appToolsetStaleReason = describeChange(change)
     const appToolsetStaleAt = now.toISOString()
@@ -48,6 +61,7 @@ export class AppToolset implements Service<'toolset'> {
     return ids.length
   }
 
+  /** The model was told about the staleness that the session has now. */
   noteStaleNoticeGiven(session: ManagedSession): void {
     const notice: { appToolsetStaleNoticeInjectedAt?: string } = session
     notice.appToolsetStaleNoticeInjectedAt = session.appToolsetStaleAt

@@ -2,20 +2,26 @@ import { resolveSessionConnection } from '../../agent/creation/backend-context'
 import { getLlmConnection } from '../../config/llm/llm-connections'
 import { loadWorkspaceConfig } from '../../config/workspace-config'
 import { withoutAlias } from '../creation/session-defaults'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { type ManagedSession, resolveSupportsBranching } from '../records/managed-session'
+import type { Conversations } from '../registry/conversations'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher'>
 
 /** Which model answers in a session, and over which connection. */
-export class SessionConnection implements Service<'connection'> {
-  constructor(private readonly services: Services) {}
+export class SessionConnection {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly conversations: Conversations,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   async setSessionConnection(sessionId: string, connectionSlug: string): Promise<void> {
-    const { registry, transcript, persistence, publisher } = this.services
+    const { registry, conversations, persistence, publisher } = this
     const session = registry.load(sessionId)
-    if (session) await transcript.ensureMessagesLoaded(session)
+    if (session) await conversations.ensureMessagesLoaded(session)
     const problem = findProblem(session, sessionId, connectionSlug)
     if (!session || problem) {
       sessionLog.warn(`[setSessionConnection] ${problem}`)
@@ -33,7 +39,7 @@ export class SessionConnection implements Service<'connection'> {
     model: string | null,
     connectionSlug?: string,
   ): Promise<void> {
-    const { registry, persistence, publisher } = this.services
+    const { registry, persistence, publisher } = this
     const session = registry.load(sessionId)
     if (!session) return
     const isFree = connectionSlug && !session.connectionLocked

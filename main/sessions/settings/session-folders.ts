@@ -2,18 +2,22 @@ import { invalidateSkillsCache } from '../../config/skills/skill-port'
 import { invalidateContextFileCache } from '../../tools/prompts/project-context-files'
 import { normalizeTrustedDirectories } from '../creation/trusted-directories'
 import { isValidWorkingDirectory } from '../creation/working-directory'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { summarizeRuntimeHookError } from '../records/log-text'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
 
 /** Where agents work, and which folders outside the workspace are open to them. */
-export class SessionFolders implements Service<'folders'> {
-  constructor(private readonly services: Services) {}
+export class SessionFolders {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   updateWorkingDirectory(sessionId: string, workingDirectory: string): void {
-    const { registry, persistence, publisher } = this.services
+    const { registry, persistence, publisher } = this
     const session = registry.load(sessionId)
     if (!session) return
     const check = isValidWorkingDirectory(workingDirectory)
@@ -32,9 +36,10 @@ export class SessionFolders implements Service<'folders'> {
     publisher.send(session, { type: 'working_directory_changed', workingDirectory })
   }
 
+  /** Takes the entries as a page gives them. */
   updateWorkspaceTrustedDirectories(workspaceId: string, trustedDirectories: unknown): void {
     const directories = normalizeTrustedDirectories(trustedDirectories)
-    for (const { workspace, agent } of this.services.registry.all()) {
+    for (const { workspace, agent } of this.registry.all()) {
       if (workspace.id === workspaceId) agent?.updateTrustedDirectories(directories)
     }
   }

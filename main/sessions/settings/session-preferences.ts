@@ -6,17 +6,21 @@ import {
   hydratePreviousPermissionMode,
   setPermissionMode,
 } from '../../permissions/modes/mode-manager'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher'>
 
 /** How far the agent of a session may go, how long it thinks, and the session's labels. */
-export class SessionPreferences implements Service<'preferences'> {
-  constructor(private readonly services: Services) {}
+export class SessionPreferences {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   setSessionPermissionMode(sessionId: string, permissionMode: PermissionMode): void {
-    const { registry, persistence, publisher } = this.services
+    const { registry, persistence, publisher } = this
     const session = registry.load(sessionId)
     if (!session) return
     const { permissionMode: effectiveMode } = getPermissionModeDiagnostics(sessionId)
@@ -40,7 +44,7 @@ export class SessionPreferences implements Service<'preferences'> {
   }
 
   getSessionPermissionModeState(sessionId: string): PermissionModeChange | null {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) return null
     const { permissionMode, previousPermissionMode } = session
     const known = getPermissionModeDiagnostics(sessionId)
@@ -53,21 +57,21 @@ export class SessionPreferences implements Service<'preferences'> {
       hydratePreviousPermissionMode(sessionId, previousPermissionMode)
     }
     const change = readModeChange(sessionId)
-    this.services.persistence.setHeader(session, { previousPermissionMode: change.previousPermissionMode })
+    this.persistence.setHeader(session, { previousPermissionMode: change.previousPermissionMode })
     return change
   }
 
   setSessionLabels(sessionId: string, labels: string[]): void {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) return
-    this.services.persistence.changeHeader(session, { labels })
-    this.services.publisher.send(session, { type: 'labels_changed', labels })
+    this.persistence.changeHeader(session, { labels })
+    this.publisher.send(session, { type: 'labels_changed', labels })
   }
 
   setSessionThinkingLevel(sessionId: string, thinkingLevel: ThinkingLevel): void {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) return
-    this.services.persistence.changeHeader(session, { thinkingLevel })
+    this.persistence.changeHeader(session, { thinkingLevel })
     session.agent?.setThinkingLevel(thinkingLevel)
     sessionLog.info(`Session ${sessionId}: thinking level set to ${thinkingLevel}`)
   }

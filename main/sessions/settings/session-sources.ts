@@ -1,17 +1,23 @@
 import { cleanupSourceRuntimeArtifacts } from '../../agent/creation/source-cleanup'
 import { getSourcesBySlugs, loadAllSources } from '../../config/sources/sources'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
+import type { IdlePools } from '../sources/idle-pools'
 import { applySourceServers } from '../sources/source-servers'
 
-type Services = Pick<SessionServices, 'registry' | 'persistence' | 'publisher' | 'idlePools'>
-
 /** Which sources a session uses. A live agent gets changes at once, also in the middle of a turn. */
-export class SessionSources implements Service<'sources'> {
-  constructor(private readonly services: Services) {}
+export class SessionSources {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly idlePools: IdlePools,
+  ) {}
 
   async setSessionSources(sessionId: string, sourceSlugs: string[]): Promise<void> {
-    const { registry, persistence, publisher } = this.services
+    const { registry, persistence, publisher } = this
     const session = registry.load(sessionId)
     if (!session) throw new Error(`Session not found: ${sessionId}`)
     const { enabledSourceSlugs = [], workspace, agent } = session
@@ -25,7 +31,7 @@ export class SessionSources implements Service<'sources'> {
       const sources = getSourcesBySlugs(rootPath, sourceSlugs)
       agent.setAllSources(loadAllSources(rootPath))
       const { mcpCount, apiCount } = await applySourceServers(session, agent, sources)
-      this.services.idlePools.noteUsed(session)
+      this.idlePools.noteUsed(session)
       const total = `(${sources.length} total)`
       sessionLog.info(`Applied ${mcpCount} MCP + ${apiCount} API sources to active agent ${total}`)
     }
@@ -35,6 +41,6 @@ export class SessionSources implements Service<'sources'> {
 
   async reloadSourcesForWorkspace(workspaceRootPath: string): Promise<void> {
     // The next turn of each session reads them anew.
-    this.services.idlePools.disconnectSources(workspaceRootPath)
+    this.idlePools.disconnectSources(workspaceRootPath)
   }
 }

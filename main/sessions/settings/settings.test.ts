@@ -12,30 +12,18 @@ import {
   setPermissionMode,
 } from '../../permissions/modes/mode-manager'
 import type { AgentFields } from '../agents/agent-fields'
+import type { SessionManager } from '../session-manager'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
-import type { SessionServices } from '../session-services'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
 import { ScriptedBackend } from '../testing/scripted-backend'
-import { AppToolset } from './app-toolset'
-import { SessionConnection } from './session-connection'
-import { SessionFolders } from './session-folders'
-import { SessionPreferences } from './session-preferences'
-import { SessionSources } from './session-sources'
-import { WorkspaceWatchers } from './workspace-watchers'
 
 let sessions: SessionsOfTest
-let services: SessionServices
+let services: SessionManager
 const executePromptAutomation = vi.fn()
 
 beforeEach(() => {
   sessions = openSessions({ automations: { executePromptAutomation } })
   services = sessions.services
-  services.preferences = new SessionPreferences(services)
-  services.connection = new SessionConnection(services)
-  services.sources = new SessionSources(services)
-  services.folders = new SessionFolders(services)
-  services.toolset = new AppToolset(services)
-  services.watchers = new WorkspaceWatchers(services)
 })
 afterEach(() => {
   services.watchers.dispose()
@@ -137,7 +125,7 @@ it('gives a live agent the chosen sources, and forgets the credentials of the ot
 
 it("moves a session to another folder, and the agent program's own conversation only before it begins", async () => {
   const { id, session, agent, giveAgent } = open({ sdkCwd: '/old' })
-  await services.transcript.ensureMessagesLoaded(session)
+  await services.conversations.ensureMessagesLoaded(session)
   services.folders.updateWorkingDirectory(id, sessions.folder)
   expect(session).toMatchObject({ workingDirectory: sessions.folder, sdkCwd: sessions.folder })
   giveAgent()
@@ -152,7 +140,7 @@ it("notes the revision of a partner's apps once, and when they have changed sinc
   const getAppToolsetRevision = vi.fn(() => ' r1 ')
   setSessionRuntimeHooks({ getAppToolsetRevision })
   const { id, session } = open({ businessWorkspaceCode: 'partner' })
-  await services.transcript.ensureMessagesLoaded(session)
+  await services.conversations.ensureMessagesLoaded(session)
   await services.toolset.captureAppToolsetRevision(session)
   await services.toolset.captureAppToolsetRevision(session)
   expect(getAppToolsetRevision).toHaveBeenCalledTimes(1)

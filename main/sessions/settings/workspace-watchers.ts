@@ -5,21 +5,28 @@ import { appendAutomationHistoryEntry, createPromptHistoryEntry } from '../../co
 import type { PendingPrompt } from '../../config/automations/prompt-handler'
 import { ConfigWatcher } from '../../config/config-watcher'
 import { shortLogHash } from '../../logging/log-hash'
+import type { PromptAutomations } from '../creation/prompt-automations'
+import type { ConfigBroadcasts } from '../registry/config-broadcasts'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
+import type { SessionSources } from './session-sources'
 
-type Services = Pick<SessionServices, 'broadcasts' | 'sources' | 'automations'>
 type WatchedWorkspace = Pick<Workspace, 'id' | 'rootPath'>
 
 /** Keeps the sessions and pages of a workspace up to date with its configuration, and runs its automations. */
-export class WorkspaceWatchers implements Service<'watchers'> {
+export class WorkspaceWatchers {
   /** By root folder. */
-  private readonly watched = new Map<string, { watcher: ConfigWatcher; automations: AutomationSystem }>()
+  private readonly watchers = new Map<string, ConfigWatcher>()
 
-  constructor(private readonly services: Services) {}
+  constructor(
+    /** By root folder too. Others read it, and only this class writes it. */
+    private readonly automationSystems: Map<string, AutomationSystem>,
+    private readonly broadcasts: ConfigBroadcasts,
+    private readonly sources: SessionSources,
+    private readonly automations: PromptAutomations,
+  ) {}
 
   setupConfigWatcher(rootPath: string, id: string): void {
-    if (this.watched.has(rootPath)) return
+    if (this.watchers.has(rootPath)) return
     sessionLog.info('Setting up ConfigWatcher for workspace', { id, workspaceRootHash: shortLogHash(rootPath) })
     const automations = new AutomationSystem({
       workspaceRootPath: rootPath,
@@ -31,11 +38,12 @@ export class WorkspaceWatchers implements Service<'watchers'> {
     sessionLog.info(`Initialized AutomationSystem for workspace ${id}`)
     const watcher = this.createWatcher({ id, rootPath })
     watcher.start()
-    this.watched.set(rootPath, { watcher, automations })
+    this.watchers.set(rootPath, watcher)
+    this.automationSystems.set(rootPath, automations)
   }
 
   private createWatcher({ id, rootPath }: WatchedWorkspace): ConfigWatcher {
-    const { broadcasts, sources } = this.services
+    const { broadcasts, sources } = this
     return new ConfigWatcher(rootPath, {
       onSourceChange: (slug, source) => sessionLog.info(`Source '${slug}' changed: ${source ? 'updated' : 'deleted'}`),
       onSourceGuideChange: slug => sessionLog.info(`Source '${slug}' guide changed`),
@@ -54,7 +62,7 @@ export class WorkspaceWatchers implements Service<'watchers'> {
 
   /** Never fails: what became of each prompt stands in the history. */
   private async runPrompts(workspace: WatchedWorkspace, prompts: readonly PendingPrompt[]): Promise<void> {
-    const runs = prompts.map(prompt => this.services.automations.executePromptAutomation(workspace, prompt))
+    const runs = prompts.map(prompt => this.automations.executePromptAutomation(workspace, prompt))
     for (const [index, result] of (await Promise.allSettled(runs)).entries()) {
       const { matcherId, prompt } = prompts[index] ?? {}
       if (!matcherId) continue
@@ -71,32 +79,28 @@ export class WorkspaceWatchers implements Service<'watchers'> {
     }
   }
 
-  getAutomationSystem(workspaceRootPath: string): AutomationSystem | undefined {
-    return this.watched.get(workspaceRootPath)?.automations
-  }
-
   notifyConfigFileChange(workspaceRootPath: string, relativePath: string): void {
-    this.watched.get(workspaceRootPath)?.watcher.notifyFileChange(relativePath)
+    this.watchers.get(workspaceRootPath)?.notifyFileChange(relativePath)
   }
 
   notifyAutomationsChanged(workspaceId: string, workspaceRootPath: string): void {
-    const reload = this.getAutomationSystem(workspaceRootPath)?.reloadConfig()
+    const reload = this.automationSystems.get(workspaceRootPath)?.reloadConfig()
     if (reload && reload.errors.length > 0) throw new Error(`Failed to reload automations: ${reload.errors.join('; ')}`)
-    this.services.broadcasts.broadcastAutomationsChanged(workspaceId)
+    this.broadcasts.broadcastAutomationsChanged(workspaceId)
   }
 
   notifyLabelsChanged(workspaceId: string, workspaceRootPath: string): void {
-    this.services.broadcasts.broadcastLabelsChanged(workspaceId)
-    this.getAutomationSystem(workspaceRootPath)
+    this.broadcasts.broadcastLabelsChanged(workspaceId)
+    this.automationSystems
+      .get(workspaceRootPath)
       ?.emitLabelConfigChange()
       .catch(error => sessionLog.error('[Automations] Failed to emit LabelConfigChange:', error))
   }
 
   dispose(): void {
-    for (const { watcher, automations } of this.watched.values()) {
-      watcher.stop()
-      automations.dispose()
-    }
-    this.watched.clear()
+    for (const watcher of this.watchers.values()) watcher.stop()
+    for (const automations of this.automationSystems.values()) automations.dispose()
+    this.watchers.clear()
+    this.automationSystems.clear()
   }
 }

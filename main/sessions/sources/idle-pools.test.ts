@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
-import { IdlePools } from './idle-pools'
+import type { IdlePools } from './idle-pools'
 
 let sessions: SessionsOfTest
 let pools: IdlePools
@@ -10,7 +10,7 @@ const connected = new Set<number>()
 beforeEach(() => {
   vi.useFakeTimers()
   sessions = openSessions()
-  pools = new IdlePools(sessions.services)
+  pools = sessions.services.idlePools
   connected.clear()
 })
 afterEach(() => {

@@ -1,24 +1,26 @@
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 
 const LONGEST_REST_MS = 5 * 60_000
 const MOST_IDLE_POOLS = 8
 
 /** Ends the source servers of sessions that don't work. Each turn connects what it needs. */
-export class IdlePools implements Service<'idlePools'> {
+export class IdlePools {
   /** The one that has rested longest comes first. */
   private readonly resting = new Map<ManagedSession, NodeJS.Timeout>()
   /** Their sources changed while they were at work. */
   private readonly outdated = new WeakSet<ManagedSession>()
 
-  constructor(private readonly services: Pick<SessionServices, 'registry'>) {}
+  constructor(private readonly registry: SessionRegistry) {}
 
+  /** A turn begins. */
   noteBusy(session: ManagedSession): void {
     clearTimeout(this.resting.get(session))
     this.resting.delete(session)
   }
 
+  /** The session may have connected sources. If it is idle, their rest begins. */
   noteUsed(session: ManagedSession): void {
     if (!isIdle(session)) return
     this.noteBusy(session)
@@ -29,8 +31,9 @@ export class IdlePools implements Service<'idlePools'> {
     }
   }
 
+  /** The workspace's sources have changed: idle sessions let go of theirs now, busy ones when they fall idle. */
   disconnectSources(workspaceRootPath: string): void {
-    for (const session of this.services.registry.all()) {
+    for (const session of this.registry.all()) {
       if (session.workspace.rootPath !== workspaceRootPath || !session.mcpPool) continue
       if (isIdle(session)) this.disconnect(session)
       else this.outdated.add(session)

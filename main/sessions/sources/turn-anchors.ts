@@ -1,4 +1,21 @@
-import { getSessionStateStore } from '../../config/sessions/session-state-store'
+import { getSessionStateStore, type MessageProviderAnchor } from '../../config/sessions/session-state-store'
+import type { ManagedSession } from '../records/managed-session'
+
+/** The places in the agent's own conversation at which it can be forked after this answer. */
+export function providerAnchors(
+  { sdkSessionId }: ManagedSession,
+  messageId: string,
+  { turnId, sdkTurnAnchor }: { turnId?: string; sdkTurnAnchor?: string },
+): MessageProviderAnchor[] {
+  const anchors: MessageProviderAnchor[] = []
+  if (turnId && sdkSessionId && isClaudeMessageUuid(turnId)) {
+    anchors.push({ messageId, providerKind: 'claude-message-uuid', anchor: { anchorId: turnId, sdkSessionId } })
+  }
+  if (sdkTurnAnchor) {
+    anchors.push({ messageId, providerKind: 'provider-sidecar', anchor: { anchorId: sdkTurnAnchor } })
+  }
+  return anchors
+}
 
 /** Where Claude's own conversation can be forked after an answer. */
 export function getClaudeTurnAnchor(

@@ -159,7 +159,11 @@ export function updateHeaderRow(connection: Connection, header: SessionHeader): 
 
 function headerColumns(header: SessionHeader): Record<string, ColumnValue> {
   const { id, labels = [], enabledSourceSlugs = [] } = header
-  const texts = Object.entries(TEXT_COLUMNS).map(([field, column]) => [column, Reflect.get(header, field) ?? null])
+  const texts = Object.entries(TEXT_COLUMNS).map(([field, column]) => {
+    const value: unknown = Reflect.get(header, field)
+    // One odd field must not keep the whole session from being written.
+    return [column, typeof value === 'string' ? value : null]
+  })
   const flags = Object.entries(FLAG_COLUMNS).map(([field, column]) => [
     column,
     Reflect.get(header, field) === true ? 1 : 0,

@@ -1,5 +1,7 @@
+import { MAX_SESSION_PAGE } from '../../../common/limits'
 import type { SessionHeader, StoredMessage, StoredSession } from '../../../common/sessions/session-types'
 import type {
+  DeletedSession,
   MemoryDistillationState,
   MessagePage,
   MessagePageOptions,
@@ -31,7 +33,6 @@ import {
 } from './session-rows'
 import { pageLimit, requireText, requireTime } from './values'
 
-const MAX_SESSION_PAGE_SIZE = 200
 const MAX_MESSAGE_PAGE_SIZE = 500
 
 /** Sessions with their transcripts in the application's database. Every write is one transaction. */
@@ -102,7 +103,7 @@ export class SqliteSessionStateStore implements SessionStateStore {
   }
 
   listSessions(workspaceRootPath: string, { limit, cursor, archived }: SessionPageOptions = {}): SessionPage {
-    const size = pageLimit(limit, MAX_SESSION_PAGE_SIZE)
+    const size = pageLimit(limit, MAX_SESSION_PAGE)
     const rows = this.database.read(connection =>
       connection
         .prepare<Record<string, string | number>, SessionRow>(
@@ -196,6 +197,35 @@ export class SqliteSessionStateStore implements SessionStateStore {
         .run({ now: Date.now(), sessionId })
       return changes > 0
     })
+  }
+
+  listSessionsWithLeftovers(): DeletedSession[] {
+    return this.database.read(connection => {
+      const conversations = connection.prepare<[{ id: string }], { id: string; isAwaited: number }>(
+        `SELECT own.id, EXISTS (
+           SELECT 1 FROM session_branches AS branch JOIN sessions AS child ON child.id = branch.child_session_id
+           WHERE branch.parent_sdk_session_id = own.id AND child.deleted_at IS NULL
+         ) AS isAwaited
+         FROM (SELECT sdk_session_id AS id FROM sessions WHERE id = @id
+               UNION SELECT sdk_session_id FROM message_provider_anchors WHERE session_id = @id) AS own
+         WHERE own.id IS NOT NULL`,
+      )
+      return connection
+        .prepare<[], string>('SELECT id FROM sessions WHERE deleted_at IS NOT NULL AND has_leftovers = 1')
+        .pluck()
+        .all()
+        .map(id => {
+          const own = conversations.all({ id })
+          const free = own.filter(({ isAwaited }) => !isAwaited)
+          return { id, conversations: free.map(conversation => conversation.id), isAwaited: free.length < own.length }
+        })
+    })
+  }
+
+  noteLeftoversRemoved(sessionId: string): void {
+    this.database.transaction(connection =>
+      connection.prepare('UPDATE sessions SET has_leftovers = 0 WHERE id = ?').run(sessionId),
+    )
   }
 
   markWorkspaceAppToolsetsStale(businessWorkspaceCode: string, reason: string, staleAt: number): string[] {

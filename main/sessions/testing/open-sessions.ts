@@ -1,7 +1,11 @@
+import './configuration-folder'
 import { join } from 'node:path'
 import type { Workspace } from '../../../common/config/stored-config'
+import { pushes as channels } from '../../../common/ipc/channels/pushes'
 import type { SessionEvent, SessionEventType } from '../../../common/sessions/session-events'
 import type { StoredSession } from '../../../common/sessions/session-types'
+import type { AgentBackend } from '../../agent/backend/backend-types'
+import type { BackendRequest } from '../../agent/creation/backend-config'
 import { sessionPersistenceQueue } from '../../config/sessions/persistence-queue'
 import { configureSessionStateStore } from '../../config/sessions/session-state-store'
 import { configureSourceApplicationPort } from '../../config/sources/source-port'
@@ -12,19 +16,11 @@ import { type ConfigurationOfTest, openConfiguration } from '../../config/testin
 import { addWorkspace } from '../../config/workspaces'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
-import { ConfigBroadcasts } from '../registry/config-broadcasts'
-import { MessageClock } from '../registry/message-clock'
-import { SessionEdits } from '../registry/session-edits'
-import { SessionPersistence } from '../registry/session-persistence'
-import { SessionRegistry } from '../registry/session-registry'
-import { SessionRemoval } from '../registry/session-removal'
-import { Transcript } from '../registry/transcript'
-import { UnreadTracker } from '../registry/unread-tracker'
-import type { SessionServices } from '../session-services'
+import { SessionManager } from '../session-manager'
 import { SqliteSessionStateStore } from '../store/sqlite-session-state-store'
 
 export interface SessionsOfTest extends ConfigurationOfTest {
-  services: SessionServices
+  services: SessionManager
   workspace: Workspace
   store: SqliteSessionStateStore
   /** What the pages were told of sessions, in order. */
@@ -32,18 +28,20 @@ export interface SessionsOfTest extends ConfigurationOfTest {
   eventTypes(): SessionEventType[]
   /** The channels of all other pushes. */
   pushes: string[]
+  /** The services of a new start of the program, over the same store. */
+  restart(): SessionManager
   /** Keeps a session in the store alone, as after a restart. */
   storeSession(fields?: Partial<StoredSession>): string
 }
 
-/** Every member is a method that does nothing. */
-const quiet = new Proxy({}, { get: () => () => undefined })
+/** What takes the place of single operations, by their services. */
+type StandIns = { [Name in keyof SessionManager]?: { [Operation in keyof SessionManager[Name]]?: unknown } }
 
-/**
- * Sessions over a database in memory, with one workspace. Registry, transcript and persistence are real; of the other
- * services, those that aren't given do nothing.
- */
-export function openSessions(given: Partial<SessionServices> = {}): SessionsOfTest {
+/** Sessions over a database in memory, with one workspace. They have no agents, unless a test brings some. */
+export function openSessions(
+  standIns: StandIns = {},
+  createBackend: (request: BackendRequest) => AgentBackend = noBackend,
+): SessionsOfTest {
   const configuration = openConfiguration()
   const { folder, database } = configuration
   const home = process.env
@@ -62,28 +60,12 @@ export function openSessions(given: Partial<SessionServices> = {}): SessionsOfTe
 
   const events: SessionEvent[] = []
   const pushes: string[] = []
-  const publisher: SessionServices['publisher'] = {
-    setEventSink: () => {},
-    push: channel => void pushes.push(channel),
-    publishSessionEvent: event => void events.push(event),
-    send: ({ id }, event) => void events.push({ ...event, sessionId: id }),
-  }
-  const members: Partial<SessionServices> = { publisher }
-  // The services find each other here, so the ones that are missing have to be there too.
-  const services = new Proxy(members, {
-    get: (target, name) => Reflect.get(target, name) ?? quiet,
-  }) as SessionServices
-  Object.assign(members, {
-    clock: new MessageClock(),
-    registry: new SessionRegistry(services),
-    transcript: new Transcript(services),
-    persistence: new SessionPersistence(services),
-    broadcasts: new ConfigBroadcasts(services),
-    unread: new UnreadTracker(services),
-    edits: new SessionEdits(services),
-    removal: new SessionRemoval(services),
-    ...given,
-  } satisfies Partial<SessionServices>)
+  const services = new SessionManager(createBackend)
+  services.publisher.setEventSink((channel, _target, ...args) => {
+    if (channel === channels.sessionEvent.channel) events.push(args[0])
+    else pushes.push(channel)
+  })
+  replaceOperations(services, standIns)
 
   return {
     ...configuration,
@@ -93,6 +75,7 @@ export function openSessions(given: Partial<SessionServices> = {}): SessionsOfTe
     events,
     pushes,
     eventTypes: () => events.map(({ type }) => type),
+    restart: () => new SessionManager(createBackend),
     storeSession(fields = {}) {
       const session: StoredSession = {
         id: `260305-calm-river-${store.listAllSessionIds().length + 1}`,
@@ -112,5 +95,16 @@ export function openSessions(given: Partial<SessionServices> = {}): SessionsOfTe
       process.env = home
       configuration.close()
     },
+  }
+}
+
+const noBackend = (): never => {
+  throw new Error('This test has no agents')
+}
+
+/** All services that work with an operation find the stand-in, since they share the object that has it. */
+function replaceOperations(services: SessionManager, standIns: StandIns): void {
+  for (const [name, operations] of Object.entries(standIns)) {
+    Object.assign(services[name as keyof SessionManager], operations)
   }
 }

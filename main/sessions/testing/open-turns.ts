@@ -4,17 +4,8 @@ import { SqliteSourceStore } from '../../config/sources/source-store'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
 import type { AgentFields } from '../agents/agent-fields'
-import { DeltaBatcher } from '../events/delta-batcher'
-import { EventProcessor } from '../events/event-processor'
+import type { SessionAgents } from '../agents/session-agents'
 import type { ManagedSession } from '../records/managed-session'
-import type { SessionServices } from '../session-services'
-import { ContentRun } from '../turns/content-run'
-import { MessageQueue } from '../turns/message-queue'
-import { TurnContextAssembler } from '../turns/turn-context-assembler'
-import { TurnEnd } from '../turns/turn-end'
-import { TurnOrchestrator } from '../turns/turn-orchestrator'
-import { TurnRunner } from '../turns/turn-runner'
-import { TurnState } from '../turns/turn-state'
 import { openSessions, type SessionsOfTest } from './open-sessions'
 import type { ScriptedBackend } from './scripted-backend'
 
@@ -34,7 +25,7 @@ export function openTurns(...backends: ScriptedBackend[]): TurnsOfTest {
   process.env.KORVANE_TRACE_OPERATIONS = '0'
   const layout = new AppStorageLayout({ userData: folder, home: folder, logs: folder })
   configureSourceApplicationPort(new SqliteSourceStore(database, new FileAssetService(database, layout)))
-  const agents: Partial<SessionServices['agents']> = {
+  const agents: Partial<SessionAgents> = {
     async getOrCreateAgent(session) {
       const fields: AgentFields = session
       fields.agent ??= backends.shift() ?? null
@@ -46,20 +37,8 @@ export function openTurns(...backends: ScriptedBackend[]): TurnsOfTest {
       fields.agent?.dispose()
       fields.agent = null
     },
-    getBrowserPaneManager: () => undefined,
   }
-  Object.assign(services, {
-    agents,
-    events: new EventProcessor(services),
-    deltas: new DeltaBatcher(services),
-    contentRun: new ContentRun(services),
-    messageQueue: new MessageQueue(services),
-    turnContext: new TurnContextAssembler(services),
-    turnEnd: new TurnEnd(services),
-    orchestrator: new TurnOrchestrator(services),
-    turnRunner: new TurnRunner(services),
-    turnState: new TurnState(services),
-  })
+  Object.assign(services.agents, agents)
   const session = services.registry.load(sessions.storeSession({ name: 'Sales figures' }))
   if (!session) throw new Error('The session was not stored')
   return {

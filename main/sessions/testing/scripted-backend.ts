@@ -2,6 +2,7 @@ import type { FilePermissionMode, PermissionMode } from '../../../common/config/
 import type { TrustedDirectory } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { ThinkingLevel } from '../../../common/config/thinking-levels'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import {
@@ -108,7 +109,7 @@ export class ScriptedBackend implements AgentBackend {
     } finally {
       this.running = null
     }
-    if (run.reason === AbortReason.UserStop) yield { type: 'status', message: 'Interrupted' }
+    if (run.reason === AbortReason.UserStop) yield { type: 'status', message: NOTICES.interrupted }
     if (this.steers.length > 0)
       yield { type: 'steer_undelivered', message: this.steers.map(({ message }) => message).join('\n\n') }
     yield { type: 'complete' }

@@ -17,12 +17,14 @@ import { loadSource } from '../../config/sources/sources'
 import { loadWorkspaceConfig } from '../../config/workspace-config'
 import { getWorkspaceByNameOrId } from '../../config/workspaces'
 import { copyMessages } from '../creation/message-copies'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { createManagedSession } from '../records/managed-session'
 import { DEFAULT_TOKEN_USAGE } from '../records/message-records'
-import type { Service, SessionServices } from '../session-services'
+import type { Conversations } from '../registry/conversations'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
+import type { SessionRemoval } from '../registry/session-removal'
 import { findExportableSession } from './session-transfer'
-
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'publisher' | 'removal'>
 
 const text = z.string().optional().catch(undefined)
 const texts = z.array(z.string()).optional().catch(undefined)
@@ -61,11 +63,17 @@ const messagesSchema = z.array(z.looseObject({ id: z.string().min(1), type: z.st
 type CarriedFields = z.output<typeof carriedFieldsSchema>
 
 /** Takes whole sessions, with their messages and files, out of a workspace and into another. */
-export class SessionImport implements Service<'bundles'> {
-  constructor(private readonly services: Services) {}
+export class SessionImport {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly conversations: Conversations,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly removal: SessionRemoval,
+  ) {}
 
   async exportSession(sessionId: string, workspaceId: string): Promise<SessionBundle | null> {
-    const { registry, persistence } = this.services
+    const { registry, persistence } = this
     const session = findExportableSession(registry, sessionId, workspaceId)
     if (!session) return null
     await persistence.saveHeader(session, {})
@@ -100,14 +108,14 @@ export class SessionImport implements Service<'bundles'> {
       messages: copyMessages(messages, getSessionPath(rootPath, header.id), folder),
     }
 
-    const { registry, transcript, publisher, removal } = this.services
+    const { registry, conversations, publisher, removal } = this
     const session = createManagedSession(stored, workspace)
     try {
       ensureSessionDirForPersistence(stored)
       await restoreFiles(folder, files)
       // Last, because an id that was stored once can't be imported again.
       await saveSession(stored)
-      await transcript.ensureMessagesLoaded(session)
+      await conversations.ensureMessagesLoaded(session)
     } catch (error) {
       await removal.discard(session)
       await rm(folder, { recursive: true, force: true })
@@ -121,7 +129,7 @@ export class SessionImport implements Service<'bundles'> {
 
   /** Beside its original, a copy gets a conversation of its own: if both resumed one, each would hear the other. */
   private branchOff({ id, sdkSessionId }: SessionHeader, messages: readonly StoredMessage[]): Partial<StoredSession> {
-    const isBesideOriginal = sdkSessionId && this.services.registry.get(id)?.sdkSessionId === sdkSessionId
+    const isBesideOriginal = sdkSessionId && this.registry.get(id)?.sdkSessionId === sdkSessionId
     if (!isBesideOriginal) return {}
     return { sdkSessionId: undefined, branchFromSessionId: id, branchFromMessageId: messages.at(-1)?.id }
   }

@@ -1,13 +1,15 @@
 import { z } from 'zod'
 import { PERMISSION_MODE_ORDER } from '../../../common/config/permission-modes'
+import type { SessionHeader } from '../../../common/sessions/session-types'
 import { buildConversationSummaryPrompt } from '../../tools/prompts/conversation-summary'
-import type { RemoteSessionTransfer } from '../extra-services'
+import type { SessionAgents } from '../agents/session-agents'
+import type { SessionCreation } from '../creation/session-creation'
 import { conversationMessages } from '../records/conversation-messages'
 import type { ManagedSession } from '../records/managed-session'
+import type { Conversations } from '../registry/conversations'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-
-type Services = Pick<SessionServices, 'registry' | 'transcript' | 'persistence' | 'creation' | 'agents'>
 
 const transferSchema = z.object({
   summary: z.string().trim().min(1),
@@ -17,12 +19,25 @@ const transferSchema = z.object({
   permissionMode: z.enum(PERMISSION_MODE_ORDER).optional().catch(undefined),
 })
 
+/** A conversation on its way to another workspace: its summary in place of its messages. */
+export interface RemoteSessionTransfer
+  extends Pick<SessionHeader, 'name' | 'sessionStatus' | 'labels' | 'permissionMode'> {
+  sourceSessionId: string
+  summary: string
+}
+
 /** Takes a conversation to another workspace as a summary, which the model reads before the next message. */
-export class SessionTransfer implements Service<'transfer'> {
-  constructor(private readonly services: Services) {}
+export class SessionTransfer {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly conversations: Conversations,
+    private readonly persistence: SessionPersistence,
+    private readonly creation: SessionCreation,
+    private readonly agents: SessionAgents,
+  ) {}
 
   async exportRemoteSessionTransfer(sessionId: string, workspaceId: string): Promise<RemoteSessionTransfer | null> {
-    const session = findExportableSession(this.services.registry, sessionId, workspaceId)
+    const session = findExportableSession(this.registry, sessionId, workspaceId)
     const summary = session && (await this.summarize(session))
     if (!summary) return null
     const { name, sessionStatus, labels, permissionMode } = session
@@ -30,9 +45,9 @@ export class SessionTransfer implements Service<'transfer'> {
   }
 
   private async summarize(session: ManagedSession): Promise<string | undefined> {
-    await this.services.transcript.ensureMessagesLoaded(session)
+    await this.conversations.ensureMessagesLoaded(session)
     const prompt = buildConversationSummaryPrompt(conversationMessages(session.messages))
-    const agent = prompt && (await this.services.agents.getOrCreateAgent(session))
+    const agent = prompt && (await this.agents.getOrCreateAgent(session))
     const summary = agent && (await agent.runMiniCompletion(prompt))?.trim()
     if (!summary) sessionLog.warn(`Cannot transfer session ${session.id}: there is no summary of it`)
     return summary || undefined
@@ -42,10 +57,10 @@ export class SessionTransfer implements Service<'transfer'> {
     const { data } = transferSchema.safeParse(payload)
     if (!data) throw new Error('Invalid remote session transfer payload')
     const { summary: transferredSessionSummary, ...options } = data
-    const { id: sessionId } = await this.services.creation.createSession(workspaceId, options)
-    const session = this.services.registry.get(sessionId)
+    const { id: sessionId } = await this.creation.createSession(workspaceId, options)
+    const session = this.registry.get(sessionId)
     if (!session) throw new Error(`Transferred session ${sessionId} was not created`)
-    await this.services.persistence.saveHeader(session, {
+    await this.persistence.saveHeader(session, {
       transferredSessionSummary,
       transferredSessionSummaryApplied: false,
     })
@@ -55,7 +70,7 @@ export class SessionTransfer implements Service<'transfer'> {
 
 /** A session that nothing is being added to. */
 export function findExportableSession(
-  registry: SessionServices['registry'],
+  registry: SessionRegistry,
   sessionId: string,
   workspaceId: string,
 ): ManagedSession | undefined {

@@ -1,11 +1,11 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { BackgroundShells } from '../../../platform/agent-program/background-shells'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import type { ManagedSession } from '../records/managed-session'
 import { openSessions, type SessionsOfTest } from '../testing/open-sessions'
-import { BackgroundWork } from './background-work'
+import type { BackgroundWork } from './background-work'
 import { ToolAttachments } from './tool-attachments'
 
 let sessions: SessionsOfTest
@@ -13,7 +13,7 @@ let session: ManagedSession
 let background: BackgroundWork
 beforeEach(() => {
   sessions = openSessions()
-  background = new BackgroundWork(sessions.services)
+  background = sessions.services.background
   const loaded = sessions.services.registry.load(sessions.storeSession())
   if (!loaded) throw new Error('The session was not stored')
   session = loaded
@@ -60,6 +60,10 @@ it('copies the files that an agent hands over, and refuses secrets', async () =>
   const secret = join(sessions.folder, 'secret.pem')
   writeFileSync(secret, '')
   await expect(attachments.storeToolAttachments(session, [{ path: secret }])).rejects.toThrow('sensitive files')
+  // A command has exchanged the file since the agent was allowed to hand it over.
+  const exchanged = join(sessions.folder, 'exchanged.csv')
+  symlinkSync(path, exchanged)
+  await expect(attachments.storeToolAttachments(session, [{ path: exchanged }])).rejects.toThrow('was exchanged')
   const missing = join(sessions.folder, 'missing')
   const unavailable = attachments.storeToolAttachments(session, [{ path: missing }])
   await expect(unavailable).rejects.toThrow(`Attachment is unavailable: ${missing}`)

@@ -2,20 +2,24 @@ import { readFile } from 'node:fs/promises'
 import { BackgroundShells } from '../../../platform/agent-program/background-shells'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import { getSessionPath } from '../../config/sessions/session-folders'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
 import type { Outcome } from '../records/outcome'
+import type { SessionRegistry } from '../registry/session-registry'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
 import type { BackgroundTaskOutput } from './background-fields'
 
 const OUTPUT_LIFETIME_MS = 60 * 60_000
 
 /** What agents left running: shells that can be ended, and tasks whose output can be read later. */
-export class BackgroundWork implements Service<'background'> {
+export class BackgroundWork {
   /** Task ids with the ids of their sessions. */
   private readonly taskOutputIndex = new Map<string, string>()
 
-  constructor(private readonly services: Pick<SessionServices, 'registry' | 'publisher'>) {}
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
   noteTaskOutput(session: ManagedSession, taskId: string, output: Omit<BackgroundTaskOutput, 'completedAt'>): void {
     const now = Date.now()
@@ -32,16 +36,17 @@ export class BackgroundWork implements Service<'background'> {
   }
 
   async killShell(sessionId: string, shellId: string): Promise<Outcome> {
-    const session = this.services.registry.load(sessionId)
+    const session = this.registry.load(sessionId)
     if (!session) return { success: false, error: 'Session not found' }
     sessionLog.info(`Killing shell ${shellId} for session: ${sessionId}`)
     // A shell outlives the agent program that started it, and is found by what that left on disk.
     const wasRunning = await new BackgroundShells(getDrellisClaudeConfigDir()).stop(shellId)
     if (!wasRunning) sessionLog.info(`Shell ${shellId} had ended already`)
-    this.services.publisher.send(session, { type: 'shell_killed', shellId })
+    this.publisher.send(session, { type: 'shell_killed', shellId })
     return { success: true }
   }
 
+  /** Ends the background commands of one session, or of all. Never fails. */
   async endShells(session?: ManagedSession): Promise<void> {
     try {
       const folder = session && getSessionPath(session.workspace.rootPath, session.id)
@@ -52,7 +57,7 @@ export class BackgroundWork implements Service<'background'> {
   }
 
   async getTaskOutput(taskId: string): Promise<string | undefined> {
-    const session = this.services.registry.get(this.taskOutputIndex.get(taskId) ?? '')
+    const session = this.registry.get(this.taskOutputIndex.get(taskId) ?? '')
     const output = session?.backgroundTaskOutputs.get(taskId)
     if (!session || !output) {
       this.taskOutputIndex.delete(taskId)

@@ -1,11 +1,15 @@
 import { loadWorkspaceConfig } from '../../config/workspace-config'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionRegistry } from '../registry/session-registry'
 import type { FileResourceRuntimeContext, SessionIdentity } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
+import type { TurnState } from './turn-state'
 
 /** The run that collects what a session changes in its workspace's content. */
-export class ContentRun implements Service<'contentRun'> {
-  constructor(private readonly services: Pick<SessionServices, 'registry' | 'turnState'>) {}
+export class ContentRun {
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly turnState: TurnState,
+  ) {}
 
   fileResourceRuntimeContext(session: ManagedSession): FileResourceRuntimeContext {
     return {
@@ -18,17 +22,17 @@ export class ContentRun implements Service<'contentRun'> {
   }
 
   getCurrentContentExecutionRunId(sessionId: string): string | undefined {
-    return this.services.registry.get(sessionId)?.currentContentExecutionRunId
+    return this.registry.get(sessionId)?.currentContentExecutionRunId
   }
 
   adoptContentExecutionRun(sessionId: string, rootExecutionRunId: string): void {
-    const session = this.services.registry.get(sessionId)
+    const session = this.registry.get(sessionId)
     if (!session) throw new Error(`Session not found: ${sessionId}`)
     const { currentContentExecutionRunId = rootExecutionRunId } = session
     if (currentContentExecutionRunId !== rootExecutionRunId) {
       throw new Error('Session already owns another persistent content Run')
     }
-    this.services.turnState.setCurrentTurn(session, { currentContentExecutionRunId: rootExecutionRunId })
+    this.turnState.setCurrentTurn(session, { currentContentExecutionRunId: rootExecutionRunId })
   }
 }
 

@@ -69,7 +69,7 @@ it('lets a message that wants a turn of its own wait for the answer', async () =
 it('withdraws the question of a turn that was cut off', async () => {
   await steerIntoRunningTool()
   const clearPendingUserInputRequestsForSession = vi.fn()
-  Object.assign(turns.services, { userInput: { clearPendingUserInputRequestsForSession } })
+  Object.assign(turns.services.userInput, { clearPendingUserInputRequestsForSession })
   await send(URGENT)
   await ended()
   expect(clearPendingUserInputRequestsForSession).toHaveBeenCalledWith(turns.session.id)

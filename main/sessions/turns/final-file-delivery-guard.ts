@@ -12,6 +12,9 @@ export const FINAL_FILE_DELIVERY_CHECK_PROMPT = `<system_delivery_check>
 The previous response draft was withheld because this turn successfully wrote files into private Session working storage without successfully delivering a final file. Inspect the work you just completed. If any of those files are final user-facing results, call present_files with their exact existing paths before replying. The Host will validate and deliver them; do not copy them manually. If every file is temporary or intermediate and there is no final file to deliver, reply normally and explain only the user-relevant outcome. Never mention this internal check, private storage, or tool names to the user.
 </system_delivery_check>`
 
+export const isDeliveryCheck = ({ message }: { message: string }): boolean =>
+  message === FINAL_FILE_DELIVERY_CHECK_PROMPT
+
 /** Withholds the answer of a turn that wrote files where the user can't see them and delivered none. */
 export class FinalFileDeliveryGuard {
   private clientTurnId: string | undefined

@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, mkdir, stat } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { StoredAttachment } from '../../../common/sessions/session-types'
 import { inspectUploadFile } from '../../config/files/attachment-types'
 import { getWorkspaceAllowedDirs, sanitizeFileName, validateFilePath } from '../../config/files/path-access'
 import { resolveAgentSessionFolders, resolveRuntimeWorkspaceId } from '../../config/sessions/agent-session-folders'
+import { copyJudgedFile } from '../../store/path-containment'
 import type { SessionAttachment } from '../../tools/session-server/session-tool-callbacks'
 import type { ManagedSession } from '../records/managed-session'
-import type { Service } from '../session-services'
 
 /** Files that one session's agent hands to another session. */
-export class ToolAttachments implements Service<'attachments'> {
+export class ToolAttachments {
+  /** Copies files that an agent's tool hands over into the session's own folder. */
   async storeToolAttachments(
     session: ManagedSession,
     attachments: readonly SessionAttachment[] = [],
@@ -34,7 +35,8 @@ async function store({ path, name }: SessionAttachment, folder: string, allowedD
   const id = randomUUID()
   const displayName = name?.trim() || basename(path)
   const storedPath = join(folder, `${id}_${sanitizeFileName(basename(displayName))}`)
-  await copyFile(file.sourcePath, storedPath)
+  // The path that was judged for the agent, not where it leads by now.
+  await copyJudgedFile(path, storedPath)
   const { size } = await stat(storedPath)
   return { id, type: file.type, name: displayName, mimeType: file.mimeType, size, storedPath }
 }

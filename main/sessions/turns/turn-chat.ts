@@ -1,21 +1,28 @@
 import { toolMetadataStore } from '../../../platform/agent-sdk/side-files/tool-metadata-store'
-import type { ChatOptions } from '../../agent/backend/backend-types'
+import type { ChatOptions, ProviderPromptTrace } from '../../agent/backend/backend-types'
 import { type DebugTraceRun, startDebugTraceRun } from '../../agent/observability/debug-trace-run'
+import { readUserCommand } from '../../agent/prompt/user-command'
 import { shortLogHash } from '../../logging/log-hash'
 import { traceOperation } from '../../logging/operation-trace'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { SessionServices } from '../session-services'
-import { sessionIdentity } from './content-run'
+import { type ContentRun, sessionIdentity } from './content-run'
+import type { TurnContextAssembler } from './turn-context-assembler'
 import type { Turn } from './turn-fields'
 import { prepareTurnFiles } from './turn-files'
+import type { ChatLoopResult, TurnOrchestrator } from './turn-orchestrator'
 import type { PreparedTurn } from './turn-preparation'
 import { toolReminders } from './turn-reminders'
-import type { ChatLoopResult } from './turn-services'
+import type { TurnState } from './turn-state'
 import type { TurnStep } from './turn-step'
 
-export type ChatServices = Pick<SessionServices, 'turnState' | 'turnContext' | 'contentRun' | 'orchestrator'>
+export interface ChatServices {
+  turnState: TurnState
+  turnContext: TurnContextAssembler
+  contentRun: ContentRun
+  orchestrator: TurnOrchestrator
+}
 
 /** Gives the agent the message with all that belongs to it, and follows its events to their end. */
 export async function chatWithAgent(
@@ -68,6 +75,15 @@ async function composeChat(
   const { message } = entry
   const options = { ...entry.options, selectedOfficialToolSlugs }
   const { internal } = options
+  const shared = {
+    clientTurnId: userMessageId,
+    observabilityContext: trace.providerCallContext,
+    onDelivered: (messageIds: string[]) => services.turnState.noteDelivered(session, messageIds),
+    onProviderPrompt: (prompt: ProviderPromptTrace) => trace.providerPrompt(prompt),
+  }
+  const command = readUserCommand(message)
+  if (command) return { text: command, options: shared }
+
   const connectors = (await step(sessionRuntimeHooks().getConnectorContext(sessionIdentity(session)))) || undefined
   const files = internal ? {} : await prepareTurnFiles(services, session, entry, userMessageId, step)
   // Last, because it forgets that the answer before was cut off.
@@ -76,17 +92,14 @@ async function composeChat(
   return {
     text: [context.effectiveMessage, connectors].filter(Boolean).join('\n\n'),
     options: {
-      clientTurnId: userMessageId,
-      onDelivered: messageIds => services.turnState.noteDelivered(session, messageIds),
+      ...shared,
       isToldAgain: entry.activationRetry,
-      observabilityContext: trace.providerCallContext,
       routingMessage: message,
       internal,
       allowSessionMetadataMutators,
       selectedOfficialToolSlugs,
       toolReminders: toolReminders(options),
       ...files,
-      onProviderPrompt: prompt => trace.providerPrompt(prompt),
     },
   }
 }

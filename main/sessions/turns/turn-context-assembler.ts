@@ -10,30 +10,35 @@ import type { PerfSpan } from '../../logging/perf'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { isSourceUsable } from '../../sources/source-kinds'
 import { textOrNull } from '../../store/stored-values'
+import type { SessionAgents } from '../agents/session-agents'
 import { summarizeRuntimeHookError } from '../records/log-text'
 import type { ManagedSession } from '../records/managed-session'
-import type { HeaderChange } from '../registry/registry-services'
+import type { HeaderChange, SessionPersistence } from '../registry/session-persistence'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks, type TurnRuntimePolicy } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
+import type { AppToolset } from '../settings/app-toolset'
 import { applySourceServers, refreshOAuthTokensIfNeeded } from '../sources/source-servers'
 import { sessionIdentity } from './content-run'
 import { hasUntoldStaleToolset, turnReminders } from './turn-reminders'
-
-type Services = Pick<SessionServices, 'persistence' | 'agents' | 'turnState' | 'toolset'>
+import type { TurnState } from './turn-state'
 
 /** What an agent has to have and to know before it gets a message. */
-export class TurnContextAssembler implements Service<'turnContext'> {
-  constructor(private readonly services: Services) {}
+export class TurnContextAssembler {
+  constructor(
+    private readonly persistence: SessionPersistence,
+    private readonly turnState: TurnState,
+    private readonly agents: SessionAgents,
+    private readonly toolset: AppToolset,
+  ) {}
 
   async prepareRuntimePolicyForTurn(session: ManagedSession, message: string, internal: boolean): Promise<void> {
     if (internal) return
     const policy = await readPolicy(session, message)
     if (!policy) return
-    this.services.turnState.setCurrentTurn(session, { hasSourcesOfRole: policy.enabledSourceSlugs !== undefined })
+    this.turnState.setCurrentTurn(session, { hasSourcesOfRole: policy.enabledSourceSlugs !== undefined })
     const change = headerChangeOf(policy)
     const { systemPromptAppend, systemPromptPreset, allowedSkillSlugs, agent } = { ...session }
-    this.services.persistence.changeHeader(session, change)
+    this.persistence.changeHeader(session, change)
 
     const isPresetChanged = (session.systemPromptPreset ?? '') !== (systemPromptPreset ?? '')
     const isSkillScopeChanged = !isSameList(session.allowedSkillSlugs, allowedSkillSlugs)
@@ -46,24 +51,26 @@ export class TurnContextAssembler implements Service<'turnContext'> {
         isSkillScopeChanged,
         allowedSkillCount: session.allowedSkillSlugs?.length ?? 0,
       })
-      await this.services.agents.dropAgent(session)
+      await this.agents.dropAgent(session)
     } else if (agent && textOrNull(systemPromptAppend) !== textOrNull(session.systemPromptAppend)) {
       // A new agent would begin with a cold prompt cache.
       agent.updateSystemPromptAppend(session.systemPromptAppend)
     }
   }
 
+  /** The text for the model, with the reminders that apply. */
   assembleChatContext(
     session: ManagedSession,
     message: string,
     options: SendMessageOptions,
   ): { effectiveMessage: string; toolMetadataSessionDir: string } {
     const effectiveMessage = [message, ...turnReminders(session, options)].join('\n\n')
-    this.services.turnState.setInterrupted(session, false)
-    if (!options.internal && hasUntoldStaleToolset(session)) this.services.toolset.noteStaleNoticeGiven(session)
+    this.turnState.setInterrupted(session, false)
+    if (!options.internal && hasUntoldStaleToolset(session)) this.toolset.noteStaleNoticeGiven(session)
     return { effectiveMessage, toolMetadataSessionDir: getSessionPath(session.workspace.rootPath, session.id) }
   }
 
+  /** Enables the usable sources that the skills require, and those that are named. */
   async prepareSkillSourcePreload(
     session: ManagedSession,
     skillSlugs: readonly string[],
@@ -81,11 +88,12 @@ export class TurnContextAssembler implements Service<'turnContext'> {
       .map(({ config }) => config.slug)
     const toEnable = required.filter(slug => usable.includes(slug))
     if (toEnable.length > 0) {
-      this.services.persistence.changeHeader(session, { enabledSourceSlugs: [...enabledSourceSlugs, ...toEnable] })
+      this.persistence.changeHeader(session, { enabledSourceSlugs: [...enabledSourceSlugs, ...toEnable] })
     }
     return { toEnable, skipped: required.filter(slug => !usable.includes(slug)) }
   }
 
+  /** Gives the agent the session's sources as they are now. */
   async applySourceRuntime(session: ManagedSession, agent: AgentBackend, span: Pick<PerfSpan, 'mark'>): Promise<void> {
     const { rootPath } = session.workspace
     agent.setAllSources(await sourcesWithStatus(rootPath))

@@ -43,6 +43,18 @@ describe('the text for the model', () => {
     expect(reminders()).toEqual([])
   })
 
+  it('is a command alone, and the next message brings what has waited', async () => {
+    setSessionRuntimeHooks({ getConnectorContext: () => 'Connectors: none' })
+    turns.services.turnState.setInterrupted(turns.session, true)
+    await send('[skill:pdf] /compact keep the prices', { localKnowledgeFirst: true })
+    expect([backend.turns[0]?.message, backend.turns[0]?.options.toolReminders]).toEqual([
+      '/compact keep the prices',
+      undefined,
+    ])
+    await send('Do you know /compact?')
+    expect(reminders()).toEqual(['The prev'])
+  })
+
   it('is left as it is for messages of the program', async () => {
     await send('Report of the run', { internal: true, localKnowledgeFirst: true })
     expect([backend.turns[0]?.message, turns.said()]).toEqual(['Report of the run', [['assistant', 'OK']]])
@@ -136,7 +148,7 @@ describe('the files of a turn', () => {
   it('fail the turn when one of them can not be used', async () => {
     hooks.resolveTurnFileResources.mockReturnValueOnce([])
     await send('Look', {}, [upload('a')])
-    const error = 'One or more uploaded files could not be registered as File Resources'
+    const error = '有的文件无法读取。请重新添加文件，然后再发一次。'
     expect(turns.events).toContainEqual(expect.objectContaining({ type: 'error', error }))
     expect([backend.turns, turns.eventTypes().at(-1)]).toEqual([[], 'complete'])
     // It still stands there when the conversation is opened again.

@@ -1,29 +1,40 @@
+import type { BrowserPanes } from '../agents/browser-panes'
+import type { EventProcessor } from '../events/event-processor'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
+import type { MemoryDistillation } from '../memory/memory-distillation'
 import type { ManagedSession } from '../records/managed-session'
 import { getLastFinalAssistantMessageId } from '../records/message-records'
+import type { SessionEdits } from '../registry/session-edits'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { UnreadTracker } from '../registry/unread-tracker'
+import type { UserInputRequests } from '../requests/user-input-requests'
 import { sessionLog } from '../session-platform'
 import { type StopReason, sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
+import type { ContentRun } from './content-run'
+import { isDeliveryCheck } from './final-file-delivery-guard'
+import type { MessageQueue } from './message-queue'
 import type { Turn } from './turn-fields'
-import type { EndedTurn } from './turn-services'
+import type { EndedTurn, TurnState } from './turn-state'
 
-type Services = Pick<
-  SessionServices,
-  | 'turnState'
-  | 'messageQueue'
-  | 'contentRun'
-  | 'persistence'
-  | 'publisher'
-  | 'unread'
-  | 'edits'
-  | 'distillation'
-  | 'agents'
-  | 'userInput'
->
+interface Services {
+  turnState: TurnState
+  events: EventProcessor
+  messageQueue: MessageQueue
+  contentRun: ContentRun
+  persistence: SessionPersistence
+  publisher: SessionEventPublisher
+  unread: UnreadTracker
+  edits: SessionEdits
+  distillation: MemoryDistillation
+  browserPanes: BrowserPanes
+  userInput: UserInputRequests
+}
 
 /** Completes turns: the services around the session learn of it, then the next message starts or the session is free. */
-export class TurnEnd implements Service<'turnEnd'> {
+export class TurnEnd {
   constructor(private readonly services: Services) {}
 
+  /** The only place where a turn ends. */
   async onProcessingStopped(session: ManagedSession, turn: Turn, reason: StopReason): Promise<void> {
     const { turnState, persistence, messageQueue, userInput } = this.services
     // Taken at once: while the services are being told, a newer turn's fields could already stand there.
@@ -35,7 +46,7 @@ export class TurnEnd implements Service<'turnEnd'> {
     turnState.requeueSteered(session)
     userInput.clearPendingUserInputRequestsForSession(session.id)
     sessionLog.info(`Processing stopped for session ${session.id}: ${reason}`)
-    const browser = this.services.agents.getBrowserPaneManager()
+    const browser = this.services.browserPanes.getBrowserPaneManager()
     await attempt(session, () => this.finishContentRun(session, ended, reason))
     await attempt(session, () => browser?.clearVisualsForSession(session.id))
 
@@ -43,7 +54,11 @@ export class TurnEnd implements Service<'turnEnd'> {
       turnState.takeQueue(session)
       return turnState.release(session)
     }
-    if (reason === 'complete') await attempt(session, () => this.noteOutcome(session, ended))
+    const isChecked = !session.messageQueue.some(isDeliveryCheck)
+    const hasWaited = isChecked && this.services.events.releaseWithheldAnswer(session)
+    const isDone = reason === 'complete' || hasWaited
+    // A failure can follow an answer that was only cut short.
+    if (isDone || reason === 'error') await attempt(session, () => this.noteOutcome(session, ended, isDone))
     if (session.messageQueue.length > 0) {
       // The pages see no pause, and the delivery guard still knows what it asked for.
       messageQueue.runNext(session, turnState.passOn(session))
@@ -63,14 +78,18 @@ export class TurnEnd implements Service<'turnEnd'> {
     await hooks.finishPersistentContentTurn({ ...context, rootExecutionRunId, outcome })
   }
 
-  private async noteOutcome(session: ManagedSession, { turnStartFinalMessageId }: EndedTurn): Promise<void> {
+  private async noteOutcome(
+    session: ManagedSession,
+    { turnStartFinalMessageId }: EndedTurn,
+    isDone: boolean,
+  ): Promise<void> {
     const { unread, distillation, edits } = this.services
     const answerId = getLastFinalAssistantMessageId(session.messages)
     if (answerId && answerId !== turnStartFinalMessageId) {
       await unread.noteNewAnswer(session)
-      distillation.scheduleSessionMemoryDistillation(session, answerId)
+      if (isDone) distillation.scheduleSessionMemoryDistillation(session, answerId)
     }
-    if (session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
+    if (isDone && session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
       sessionLog.info(`Auto-completing mini agent session ${session.id}`)
       await edits.setSessionStatus(session.id, 'done')
     }

@@ -8,13 +8,17 @@ import { summarizeRuntimeHookError } from '../records/log-text'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { SessionServices } from '../session-services'
-import { sessionIdentity } from './content-run'
+import { type ContentRun, sessionIdentity } from './content-run'
 import { classifyFileResourceOperation, declaresPersistentOutput } from './file-intents'
 import type { QueuedMessage } from './turn-fields'
+import type { TurnState } from './turn-state'
 import type { TurnStep } from './turn-step'
 
-type Services = Pick<SessionServices, 'contentRun' | 'turnState'>
+interface Services {
+  contentRun: ContentRun
+  turnState: TurnState
+}
+
 type TurnFiles = Pick<
   ChatOptions,
   'fileResources' | 'fileResourceOperation' | 'nativeFileInputs' | 'nativeFileInputIssues'
@@ -35,7 +39,7 @@ export async function prepareTurnFiles(
 
   const own = await resolve(message, storedAttachments)
   if (own.length < storedAttachments.length) {
-    throw new Error('One or more uploaded files could not be registered as File Resources')
+    throw new Error('有的文件无法读取。请重新添加文件，然后再发一次。')
   }
   const uploads = storedAttachments.length > 0 ? [] : await step(availableUploads(session))
   const earlier = uploads.length > 0 ? await resolve('', uploads) : []

@@ -1,21 +1,41 @@
 import { AbortReason, type AgentBackend } from '../../agent/backend/backend-types'
-import type { AgentEvent } from '../../agent/events/agent-event'
+import type { AgentEvent, AgentEventOf } from '../../agent/events/agent-event'
+import { readUserCommand } from '../../agent/prompt/user-command'
 import { traceOperation } from '../../logging/operation-trace'
+import type { DeltaBatcher } from '../events/delta-batcher'
+import type { EventProcessor } from '../events/event-processor'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { endsInterrupted, INTERRUPTION, isCutOff } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import { generateMessageId } from '../records/message-records'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { Transcript } from '../registry/transcript'
 import { sessionLog } from '../session-platform'
-import type { Service, SessionServices } from '../session-services'
-import { queuedFields } from './message-queue'
+import { queuedFields } from './queued-messages'
 import type { QueuedMessage, Turn } from './turn-fields'
-import type { ChatLoopResult } from './turn-services'
+import type { TurnState } from './turn-state'
 
-type Services = Pick<SessionServices, 'turnState' | 'transcript' | 'persistence' | 'publisher' | 'events' | 'deltas'>
+/** How the stream of a turn's events ended. */
+export type ChatLoopResult =
+  | {
+      kind: 'complete'
+      disposition: 'auth_retry_pending' | 'already_stopped' | 'interrupted' | 'complete'
+      event: AgentEventOf<'complete'>
+    }
+  | { kind: 'loop_exit'; disposition: 'already_stopped' | 'interrupted' | 'unexpected' }
 
 /** What meets a running turn: the agent's events, further messages, and the user's stop. */
-export class TurnOrchestrator implements Service<'orchestrator'> {
-  constructor(private readonly services: Services) {}
+export class TurnOrchestrator {
+  constructor(
+    private readonly turnState: TurnState,
+    private readonly transcript: Transcript,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+    private readonly events: EventProcessor,
+    private readonly deltas: DeltaBatcher,
+  ) {}
 
+  /** True when the message went into the running turn or its queue; false when the caller has to start one. */
   handleProcessingMessage(
     session: ManagedSession,
     { allowSessionMetadataMutators, ...entry }: QueuedMessage & { allowSessionMetadataMutators: boolean },
@@ -23,12 +43,14 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     if (session.turnPhase === 'idle') return false
     const { message, storedAttachments, options = {} } = entry
     const messageId = options.internal ? undefined : generateMessageId()
+    // What the user writes now belongs below it.
+    if (messageId) this.events.releaseWithheldAnswer(session)
     const isSteered = this.steer(session, { ...entry, messageId }, allowSessionMetadataMutators)
     sessionLog.info(`Session ${session.id}: message ${isSteered ? 'redirected mid-stream (steer)' : 'queued'}`)
     if (isSteered) {
-      this.services.turnState.noteSteered(session, { ...entry, messageId })
+      this.turnState.noteSteered(session, { ...entry, messageId })
     } else {
-      this.services.turnState.enqueue(session, { ...entry, messageId })
+      this.turnState.enqueue(session, { ...entry, messageId })
       traceOperation('file', 'session.sendMessage.queued', {
         sessionId: session.id,
         workspaceId: session.workspace.id,
@@ -45,7 +67,8 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
   private steer(session: ManagedSession, entry: QueuedMessage, allowSessionMetadataMutators: boolean): boolean {
     const { agent, turnPhase, messageQueue, currentAllowSessionMetadataMutators = false } = session
     // Before the chat has begun and after it has ended there is nothing to steer and nothing to cut off.
-    if (turnPhase !== 'running' || !agent?.isProcessing() || entry.options?.needsOwnTurn) return false
+    if (turnPhase !== 'running' || !agent?.isProcessing()) return false
+    if (entry.options?.needsOwnTurn || readUserCommand(entry.message)) return false
     const canSteer =
       !entry.options?.internal &&
       allowSessionMetadataMutators === currentAllowSessionMetadataMutators &&
@@ -56,9 +79,9 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     if (canSteer) return agent.redirect(entry.message, entry.messageId)
     // Cut off now, the turn would take its own message with it.
     if (session.undeliveredMessage) return false
-    this.services.events.keepStreamedText(session)
+    this.events.keepStreamedText(session)
     agent.forceAbort(AbortReason.Redirect)
-    this.services.turnState.noteCutOff(session)
+    this.turnState.noteCutOff(session)
     return false
   }
 
@@ -68,8 +91,8 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     isSteered: boolean,
   ): void {
     // Text that has begun stands above the message, on the page as in the transcript.
-    this.services.deltas.flushDelta(session)
-    const message = this.services.transcript.append(session, {
+    this.deltas.flushDelta(session)
+    const message = this.transcript.append(session, {
       id,
       role: 'user',
       content,
@@ -77,8 +100,8 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
       badges: options?.badges,
       ...(!isSteered && queuedFields(options)),
     })
-    this.services.persistence.persistNow(session)
-    this.services.publisher.send(session, {
+    this.persistence.persistNow(session)
+    this.publisher.send(session, {
       type: 'user_message',
       message,
       status: isSteered ? 'accepted' : 'queued',
@@ -89,15 +112,19 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
   async runChatEventLoop(
     session: ManagedSession,
     turn: Turn,
-    { agent, events, recordEvent }: Parameters<Service<'orchestrator'>['runChatEventLoop']>[2],
+    {
+      agent,
+      events,
+      recordEvent,
+    }: { agent: AgentBackend; events: AsyncIterable<AgentEvent>; recordEvent(event: AgentEvent): void },
   ): Promise<ChatLoopResult> {
-    const { turnState } = this.services
+    const { turnState } = this
     for await (const event of events) {
       // A dropped agent belongs to no turn any more, whatever it still says.
       if (session.agent !== agent) break
       logEvent(event)
       recordEvent(event)
-      await this.services.events.processEvent(session, event)
+      await this.events.processEvent(session, event)
       await this.captureSdkSessionId(session, agent)
       if (event.type !== 'complete') continue
       if (!turnState.isCurrent(session, turn)) return { kind: 'complete', disposition: 'already_stopped', event }
@@ -112,11 +139,12 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     const sdkSessionId = session.sdkSessionId ? null : agent.getSessionId()
     if (!sdkSessionId) return
     sessionLog.info(`Captured SDK session ID via fallback: ${sdkSessionId}`)
-    await this.services.persistence.saveHeader(session, { sdkSessionId })
+    await this.persistence.saveHeader(session, { sdkSessionId })
   }
 
+  /** False when no turn runs. */
   handleCancelProcessing(session: ManagedSession, silent: boolean): boolean {
-    const { turnState, transcript, persistence, publisher, events } = this.services
+    const { turnState, transcript, persistence, publisher, events } = this
     const { turnPhase, agent } = session
     if (turnPhase === 'idle') return false
     // The user gets these texts back. A message that was only being sent again stays.
@@ -125,6 +153,11 @@ export class TurnOrchestrator implements Service<'orchestrator'> {
     )
     const messageIds = withdrawn.flatMap(({ messageId }) => messageId ?? [])
     transcript.remove(session, messageIds)
+    if (session.withheldAnswer) {
+      // Only the check of its files is stopped.
+      events.keepStreamedText(session)
+      events.releaseWithheldAnswer(session)
+    }
     // An answer that is complete was not interrupted, whatever waited behind it or was just being sent.
     let isInterrupted = turnPhase !== 'ending' && isCutOff(session.messages)
     if (turnPhase !== 'ending') turnState.requestStop(session)

@@ -3,27 +3,36 @@ import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import { traceOperation } from '../../logging/operation-trace'
 import { type PerfSpan, perf } from '../../logging/perf'
+import type { SessionAgents } from '../agents/session-agents'
 import { shouldExposeSessionMetadataMutators } from '../creation/metadata-tool-intent'
+import type { SessionTitles } from '../creation/session-titles'
+import type { EventProcessor } from '../events/event-processor'
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import { labelByMessage } from '../labels/auto-labels'
 import type { ManagedSession } from '../records/managed-session'
 import { generateMessageId, getLastFinalAssistantMessageId } from '../records/message-records'
+import type { MessageClock } from '../registry/message-clock'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { Transcript } from '../registry/transcript'
 import { sessionLog } from '../session-platform'
-import type { SessionServices } from '../session-services'
+import type { SessionPreferences } from '../settings/session-preferences'
+import type { TurnContextAssembler } from './turn-context-assembler'
 import type { QueuedMessage } from './turn-fields'
+import type { TurnState } from './turn-state'
 import type { TurnStep } from './turn-step'
 
-export type PreparationServices = Pick<
-  SessionServices,
-  | 'clock'
-  | 'transcript'
-  | 'persistence'
-  | 'publisher'
-  | 'turnState'
-  | 'turnContext'
-  | 'agents'
-  | 'titles'
-  | 'preferences'
->
+export interface PreparationServices {
+  clock: MessageClock
+  transcript: Transcript
+  persistence: SessionPersistence
+  publisher: SessionEventPublisher
+  turnState: TurnState
+  events: EventProcessor
+  turnContext: TurnContextAssembler
+  agents: SessionAgents
+  titles: SessionTitles
+  preferences: SessionPreferences
+}
 
 /** A turn whose agent is ready for its message. */
 export interface PreparedTurn {
@@ -81,10 +90,11 @@ export async function prepareTurn(
 }
 
 function acceptUserMessage(
-  { transcript, persistence, publisher, turnState }: PreparationServices,
+  { transcript, persistence, publisher, turnState, events }: PreparationServices,
   session: ManagedSession,
   entry: QueuedMessage,
 ): SessionMessage {
+  events.releaseWithheldAnswer(session)
   const { message: content, storedAttachments: attachments, options } = entry
   const message = transcript.append(session, { role: 'user', content, attachments, badges: options?.badges })
   turnState.noteSending(session, { ...entry, messageId: message.id })

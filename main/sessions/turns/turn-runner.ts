@@ -1,43 +1,59 @@
+import { ERROR_DEFINITIONS } from '../../../common/sessions/error-definitions'
+import { NOTICES } from '../../../common/sessions/notices'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { SendMessageOptions, StoredAttachment } from '../../../common/sessions/session-types'
 import { traceOperation } from '../../logging/operation-trace'
+import { isFailureUnseen } from '../events/withheld-answer'
+import { endsInWork, lastFailure } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
+import type { Conversations } from '../registry/conversations'
+import type { SessionEdits } from '../registry/session-edits'
+import type { SessionRegistry } from '../registry/session-registry'
+import type { UserInputRequests } from '../requests/user-input-requests'
 import { sessionLog } from '../session-platform'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
-import { reportMissingAnswer } from './missing-answer'
+import type { IdlePools } from '../sources/idle-pools'
+import type { MessageQueue } from './message-queue'
 import { type ChatServices, chatWithAgent } from './turn-chat'
+import type { TurnEnd } from './turn-end'
 import type { QueuedMessage, Turn } from './turn-fields'
 import { offersMetadataTools, type PreparationServices, type PreparedTurn, prepareTurn } from './turn-preparation'
 import { type TurnStep, TurnStopped } from './turn-step'
 
 /** How long an agent may take to end its stream before it is replaced. */
 const STREAM_END_TIMEOUT_MS = 5_000
-const AUTH_FAILURE = 'Authentication failed. Please check your credentials.'
 
-type Services = PreparationServices &
-  ChatServices &
-  Pick<SessionServices, 'registry' | 'edits' | 'turnEnd' | 'messageQueue' | 'userInput' | 'idlePools'>
+interface Services extends PreparationServices, ChatServices {
+  registry: SessionRegistry
+  conversations: Conversations
+  edits: SessionEdits
+  turnEnd: TurnEnd
+  messageQueue: MessageQueue
+  userInput: UserInputRequests
+  idlePools: IdlePools
+}
 
 /** Takes messages to the agent, one turn at a time. */
-export class TurnRunner implements Service<'turnRunner'> {
+export class TurnRunner {
   /** After a hand-off, a stream outlives its turn. */
   private readonly openStreams = new WeakMap<ManagedSession, Promise<unknown>>()
 
   constructor(private readonly services: Services) {}
 
+  /** Completes when the message was steered or queued, or when its turn has ended. */
   async sendMessage(
     sessionId: string,
     message: string,
     storedAttachments?: StoredAttachment[],
     options: SendMessageOptions = {},
   ): Promise<void> {
-    const { registry, transcript, persistence, turnState, orchestrator, messageQueue, edits } = this.services
+    const { registry, conversations, persistence, turnState, orchestrator, messageQueue, edits } = this.services
     if (persistence.isClosed()) throw new Error('The application is quitting')
     const session = registry.load(sessionId)
     if (!session) throw new Error(`Session ${sessionId} not found`)
     const entry = { message, storedAttachments, options }
     traceMessage('enter', session, entry)
-    await transcript.ensureMessagesLoaded(session)
+    await conversations.ensureMessagesLoaded(session)
     if (persistence.isAbandoned(session)) throw new Error(`Session ${sessionId} not found`)
 
     // From here to the claim nothing is awaited: of several messages at once, one gets the turn.
@@ -55,6 +71,7 @@ export class TurnRunner implements Service<'turnRunner'> {
     if (!turn && options.internal && options.waitsForAnswer) await queuedTurnEnd
   }
 
+  /** Takes a message through the turn that was claimed for it. Fails when the agent could not be given the message. */
   async runTurn(session: ManagedSession, turn: Turn, entry: QueuedMessage): Promise<void> {
     const { turnState, turnEnd, messageQueue, idlePools } = this.services
     const step: TurnStep = async work => {
@@ -93,12 +110,20 @@ export class TurnRunner implements Service<'turnRunner'> {
     })
     // A hand-off or a forced stop has ended the turn.
     if (disposition === 'already_stopped') return
-    if (disposition === 'complete') reportMissingAnswer(session, this.services)
+    if (disposition === 'complete') this.noteQuietEnd(session)
     if (disposition === 'auth_retry_pending') {
       sessionLog.info(`[auth-retry] Destroying agent for session ${session.id}`)
       await agents.dropAgent(session)
     }
-    await turnEnd.onProcessingStopped(session, turn, disposition === 'complete' ? 'complete' : 'interrupted')
+    const reason = lastFailure(session.messages) ? 'error' : 'complete'
+    await turnEnd.onProcessingStopped(session, turn, disposition === 'complete' ? reason : 'interrupted')
+  }
+
+  /** The agent has worked and then found no word. Without one of ours the turn would look cut off. */
+  private noteQuietEnd(session: ManagedSession): void {
+    if (session.withheldAnswer || !endsInWork(session.messages)) return
+    const { timestamp } = this.services.transcript.append(session, { role: 'info', content: NOTICES.endedQuietly })
+    this.services.publisher.send(session, { type: 'info', message: NOTICES.endedQuietly, timestamp })
   }
 
   private reportFailure(session: ManagedSession, turn: Turn, entry: QueuedMessage, error: unknown): void {
@@ -107,8 +132,8 @@ export class TurnRunner implements Service<'turnRunner'> {
     sessionLog.error(`Error in chat of session ${session.id}:`, error)
     const errorSource = entry.authRetry ? 'auth-retry' : entry.messageId ? 'chat-queue' : 'chat'
     sessionRuntimeHooks().captureException(error, { errorSource, sessionId: session.id })
-    const text = error instanceof Error && error.message ? error.message : 'Unknown error'
-    const content = entry.authRetry ? AUTH_FAILURE : text
+    if (isFailureUnseen(session)) return
+    const content = entry.authRetry ? ERROR_DEFINITIONS.expired_oauth_token.message : parseError(error).message
     const { timestamp } = transcript.append(session, { role: 'error', content, ...entry.authRetry })
     publisher.send(session, { type: 'error', error: content, timestamp })
   }
@@ -142,23 +167,6 @@ export class TurnRunner implements Service<'turnRunner'> {
     this.openStreams.delete(session)
     // Whatever it still does, the next turn gets another agent.
     await Promise.all([agents.dropAgent(session), turnEnd.onProcessingStopped(session, turn, 'timeout')])
-  }
-
-  attemptAuthRetry(session: ManagedSession, errorCode?: string): boolean {
-    const { turnState, publisher, clock } = this.services
-    if (!session.lastSent || session.lastSent.authRetry || session.stopRequested) return false
-    sessionLog.info(`Auth error detected, attempting token refresh and retry for session ${session.id}`)
-    turnState.retry(session, { authRetry: { errorCode } })
-    const message = 'Token expired, refreshing session…'
-    publisher.send(session, { type: 'info', message, timestamp: clock.monotonic() })
-    return true
-  }
-
-  retryAfterActivation(session: ManagedSession): void {
-    const { lastSent, stopRequested } = session
-    if (lastSent && !lastSent.activationRetry && !stopRequested) {
-      this.services.turnState.retry(session, { activationRetry: true })
-    }
   }
 }
 

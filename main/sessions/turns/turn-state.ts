@@ -1,18 +1,36 @@
+import type { SessionEventPublisher } from '../events/session-event-publisher'
 import type { ManagedSession } from '../records/managed-session'
+import type { SessionPersistence } from '../registry/session-persistence'
+import type { Transcript } from '../registry/transcript'
 import { sessionRuntimeHooks } from '../session-runtime-hooks'
-import type { Service, SessionServices } from '../session-services'
-import { queuedFields, undeliveredMessages } from './message-queue'
+import { queuedFields, undeliveredMessages } from './queued-messages'
 import type { QueuedMessage, Turn, TurnFields } from './turn-fields'
-import type { EndedTurn, TurnStart } from './turn-services'
+
+/** What was known of a turn that has just ended. */
+export type EndedTurn = Pick<
+  TurnFields,
+  'currentClientTurnId' | 'turnStartFinalMessageId' | 'currentContentExecutionRunId'
+>
+
+/** What a turn starts with. */
+export type TurnStart = Pick<TurnFields, 'currentClientTurnId' | 'turnStartFinalMessageId'> & {
+  lastSent: QueuedMessage
+}
 
 /** Which turn a session is in, and what waits for its end. A session has one turn at a time. */
-export class TurnState implements Service<'turnState'> {
-  constructor(private readonly services: Pick<SessionServices, 'persistence' | 'transcript' | 'publisher'>) {}
+export class TurnState {
+  constructor(
+    private readonly transcript: Transcript,
+    private readonly persistence: SessionPersistence,
+    private readonly publisher: SessionEventPublisher,
+  ) {}
 
+  /** The turn is the caller's from this moment on. Nothing when the session has one already. */
   claim(session: ManagedSession): Turn | undefined {
     return session.turnPhase === 'idle' ? this.passOn(session) : undefined
   }
 
+  /** From one turn's ending straight to the next turn, so that no message can come between them. */
   passOn(session: ManagedSession): Turn {
     const fields: TurnFields = session
     fields.turnPhase = 'preparing'
@@ -20,6 +38,7 @@ export class TurnState implements Service<'turnState'> {
     return { sessionId: session.id, generation: fields.processingGeneration }
   }
 
+  /** The pages show the session as working. */
   start(session: ManagedSession, start: TurnStart): void {
     const fields: TurnFields = session
     Object.assign(fields, start)
@@ -28,11 +47,13 @@ export class TurnState implements Service<'turnState'> {
     sessionRuntimeHooks().onSessionStarted()
   }
 
+  /** From preparing to running: the agent has the message. */
   startChat(session: ManagedSession): void {
     const fields: TurnFields = session
     fields.turnPhase = 'running'
   }
 
+  /** The turn that has not ended yet. */
   currentTurn({ id, turnPhase, processingGeneration }: ManagedSession): Turn | undefined {
     const hasTurn = turnPhase === 'preparing' || turnPhase === 'running'
     return hasTurn ? { sessionId: id, generation: processingGeneration } : undefined
@@ -42,8 +63,9 @@ export class TurnState implements Service<'turnState'> {
     return this.currentTurn(session)?.generation === generation
   }
 
+  /** Whether the turn must not go on, because the user stopped it or the session is gone. */
   isCancelled(session: ManagedSession, turn: Turn): boolean {
-    const { persistence } = this.services
+    const { persistence } = this
     const isGone = persistence.isAbandoned(session) || persistence.isClosed()
     return isGone || session.stopRequested === true || !this.isCurrent(session, turn)
   }
@@ -54,12 +76,14 @@ export class TurnState implements Service<'turnState'> {
     if (fields.turnPhase === 'running') this.noteCutOff(session)
   }
 
+  /** The agent is told to drop its answer, because a new message is more urgent. */
   noteCutOff(session: ManagedSession): void {
     const fields: TurnFields = session
     fields.isCutOff = true
     fields.wasInterrupted = true
   }
 
+  /** Takes and clears everything of the turn at once. Nothing when it is no longer the current one. */
   end(session: ManagedSession, turn: Turn): EndedTurn | undefined {
     if (!this.isCurrent(session, turn)) return undefined
     const fields: TurnFields = session
@@ -70,11 +94,13 @@ export class TurnState implements Service<'turnState'> {
     return { currentClientTurnId, turnStartFinalMessageId, currentContentExecutionRunId }
   }
 
+  /** After the ending: the session is free again. */
   release(session: ManagedSession): void {
     const fields: TurnFields = session
     fields.turnPhase = 'idle'
   }
 
+  /** The user has to act, so the session is idle at once, while the old stream still runs out. */
   handOff(session: ManagedSession): void {
     const fields: TurnFields = session
     if (!this.currentTurn(session)) return
@@ -104,6 +130,7 @@ export class TurnState implements Service<'turnState'> {
     fields.messageQueue = place === 'first' ? [entry, ...fields.messageQueue] : [...fields.messageQueue, entry]
   }
 
+  /** The turn's own message goes out once more, before everything that waits. */
   retry(session: ManagedSession, reason: Pick<QueuedMessage, 'authRetry' | 'activationRetry'>): void {
     const fields: TurnFields = session
     if (!fields.lastSent) return
@@ -118,6 +145,7 @@ export class TurnState implements Service<'turnState'> {
     return next
   }
 
+  /** Empties the queue. */
   takeQueue(session: ManagedSession): QueuedMessage[] {
     const fields: TurnFields = session
     const entries = fields.messageQueue
@@ -130,20 +158,23 @@ export class TurnState implements Service<'turnState'> {
     fields.steeredMessages = [...fields.steeredMessages, entry]
   }
 
+  /** The turn's own message is on its way. */
   noteSending(session: ManagedSession, entry: QueuedMessage): void {
     const fields: TurnFields = session
     // The model has had a message that goes out again.
     if (entry.messageId && !entry.authRetry && !entry.activationRetry) fields.undeliveredMessage = entry
   }
 
+  /** The model's conversation holds these messages: they are never sent again, and no stop gives them back. */
   noteDelivered(session: ManagedSession, messageIds: readonly string[]): void {
     const fields: TurnFields = session
     const isDelivered = ({ messageId = '' }: QueuedMessage) => messageIds.includes(messageId)
     if (fields.undeliveredMessage && isDelivered(fields.undeliveredMessage)) fields.undeliveredMessage = undefined
     fields.steeredMessages = fields.steeredMessages.filter(entry => !isDelivered(entry))
-    this.services.persistence.persistNow(session, messageIds)
+    this.persistence.persistNow(session, messageIds)
   }
 
+  /** Gives up the turn's messages that the model has not got. */
   takeUndelivered(session: ManagedSession): QueuedMessage[] {
     const fields: TurnFields = session
     const entries = undeliveredMessages(session)
@@ -152,6 +183,7 @@ export class TurnState implements Service<'turnState'> {
     return entries
   }
 
+  /** What was steered and never reached the model goes to the front of the queue. */
   requeueSteered(session: ManagedSession): void {
     const fields: TurnFields = session
     const { steeredMessages, messageQueue } = fields
@@ -166,7 +198,7 @@ export class TurnState implements Service<'turnState'> {
 
   /** It stands after the answer that it came too late for. */
   private markAsQueued(session: ManagedSession, { messageId, options }: QueuedMessage, beforeId?: string): void {
-    const { transcript, publisher } = this.services
+    const { transcript, publisher } = this
     const message = session.messages.find(({ id }) => id === messageId)
     if (!message) return
     transcript.remove(session, [message.id])

@@ -1,12 +1,13 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
+import { NOTICES } from '../../../common/sessions/notices'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEventOf } from '../../../common/sessions/session-events'
-import { writeCapturedApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import { AbortReason } from '../../agent/backend/backend-types'
 import type { AgentEvent } from '../../agent/events/agent-event'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
-import { answer, hold, ScriptedBackend } from '../testing/scripted-backend'
+import { answer, hold, ScriptedBackend, type ScriptStep } from '../testing/scripted-backend'
 
 let turns: TurnsOfTest
 afterEach(() => {
@@ -173,7 +174,7 @@ it('runs the turn after a hand-off to its own end, once the old stream has run o
   ])
 })
 
-const rejected: AgentEvent = { type: 'error', message: '401 unauthorized' }
+const rejected: AgentEvent = { type: 'typed_error', error: parseError('401 unauthorized') }
 
 it('sends a message again after a rejected sign-in, but only once', async () => {
   const [first, second, third] = [[rejected], [...answer('Here')], [rejected]].map(
@@ -194,7 +195,7 @@ it('sends a message again after a rejected sign-in, but only once', async () => 
   await ended()
   expect(turns.said()).toEqual([
     ['user', 'Ask'],
-    ['error', '401 unauthorized'],
+    ['error', parseError('401 unauthorized').message],
   ])
 })
 
@@ -211,15 +212,16 @@ it('sends a message again when a source was switched on for it', async () => {
   ])
 })
 
+/** As if the agent had written a file where the user doesn't see it. */
+const writeHidden = () => {
+  const file = { file_path: '/private/data/a.xlsx' }
+  const tool = { toolUseId: 'tool_1', toolName: 'Write' }
+  turns.session.finalFileDeliveryGuard.observeToolStart({ ...tool, input: file, hiddenRoots: ['/private/data'] })
+  turns.session.finalFileDeliveryGuard.observeToolResult({ ...tool, isError: false })
+}
+
 it('asks once for files that were written and not delivered, within the same turn of the pages', async () => {
-  const guard = (backend: ScriptedBackend) => {
-    const file = { file_path: '/private/data/a.xlsx' }
-    const tool = { toolUseId: 'tool_1', toolName: 'Write' }
-    turns.session.finalFileDeliveryGuard.observeToolStart({ ...tool, input: file, hiddenRoots: ['/private/data'] })
-    turns.session.finalFileDeliveryGuard.observeToolResult({ ...tool, isError: false })
-    return backend
-  }
-  const backend = new ScriptedBackend([[guard, ...answer('Withheld')], answer('Delivered')])
+  const backend = new ScriptedBackend([[writeHidden, ...answer('Withheld')], answer('Delivered')])
   turns = openTurns(backend)
   await send('Make a table')
   await ended()
@@ -230,6 +232,84 @@ it('asks once for files that were written and not delivered, within the same tur
   ])
   const complete = turns.events.find((event): event is SessionEventOf<'complete'> => event.type === 'complete')
   expect(complete?.clientTurnId).toBe(turns.session.messages[0]?.id)
+})
+
+describe('an answer that waits for the check of its files', () => {
+  const failure: AgentEvent = { type: 'typed_error', error: parseError('503') }
+  const partial: AgentEvent = { type: 'text_delta', text: 'I have', turnId: 'msg_2' }
+  /** What a new start of the program finds. */
+  const reopened = async () => {
+    const { id } = turns.session
+    return (await turns.restart().getSession(id))?.messages.map(({ content }) => content)
+  }
+
+  it.each<[string, ScriptStep[]]>([
+    ['fails', [partial, failure]],
+    ['breaks', [() => Promise.reject(new Error('Boom'))]],
+    ['brings nothing', []],
+  ])('is shown when the check %s', async (_, check) => {
+    turns = openTurns(new ScriptedBackend([[writeHidden, ...answer('Whole')], check]))
+    await send('Make a table')
+    await ended()
+    expect(turns.said().at(-1)).toEqual(['assistant', 'Whole'])
+    expect(turns.eventTypes()).not.toContain('typed_error')
+    expect(turns.events).toContainEqual(expect.objectContaining({ type: 'text_complete', text: 'Whole' }))
+  })
+
+  it('outlives a kill, a quit and a stop, with what was read of the next one', async () => {
+    const checking = hold()
+    turns = openTurns(
+      new ScriptedBackend([
+        [writeHidden, ...answer('Whole')],
+        [partial, checking.step],
+      ]),
+    )
+    void send('Make a table')
+    await checking.reached
+    expect(await reopened()).toEqual(['Make a table', 'Whole'])
+    await stop()
+    await ended()
+    const said = ['Make a table', 'I have', 'Whole']
+    expect(turns.said().map(([, content]) => content)).toEqual(said)
+    expect(await reopened()).toEqual(said)
+  })
+
+  it('is kept as far as it has come when the user stops it', async () => {
+    const writing = hold()
+    turns = openTurns(new ScriptedBackend([[writeHidden, { type: 'text_delta', text: 'Half' }, writing.step]]))
+    void send('Make a table')
+    await writing.reached
+    expect(turns.eventTypes()).not.toContain('text_complete')
+    await stop()
+    await ended()
+    expect(turns.said().map(([, content]) => content)).toEqual(['Make a table', 'Half', 'Response interrupted'])
+    expect(turns.events).toContainEqual(expect.objectContaining({ type: 'text_complete', text: 'Half' }))
+  })
+
+  it('is shown above what the user writes meanwhile', async () => {
+    const checking = hold()
+    const script = [
+      [writeHidden, ...answer('Whole')],
+      [checking.step, ...answer('Delivered')],
+    ]
+    turns = openTurns(new ScriptedBackend(script))
+    void send('Make a table')
+    await checking.reached
+    await send('Thanks')
+    checking.release()
+    await ended()
+    expect(turns.said().map(([, content]) => content)).toEqual(['Make a table', 'Whole', 'Delivered', 'Thanks', 'OK'])
+  })
+})
+
+it('tells the services of a turn whose last word was a failure, and of one that ended without a word', async () => {
+  const finish = vi.fn((_: { outcome: string }) => true)
+  setSessionRuntimeHooks({ finishActiveWorkspaceTaskAttempt: finish })
+  const refused: AgentEvent = { type: 'typed_error', error: parseError('503') }
+  turns = openTurns(new ScriptedBackend([[refused], [refused, ...answer('Still')], toolCall]))
+  for (const message of ['One', 'Two', 'Three']) await send(message)
+  expect(finish.mock.calls.map(([{ outcome }]) => outcome)).toEqual(['error', 'complete', 'complete'])
+  expect(turns.said().at(-1)).toEqual(['info', NOTICES.endedQuietly])
 })
 
 it('says what failed before the chat, and is free for the next message', async () => {
@@ -259,7 +339,7 @@ it('leaves nothing of a session that is deleted in the middle of a turn', async 
   await turns.services.removal.deleteSession(id)
   working.release()
   await running
-  await turns.services.persistence.flushAllSessions()
+  await turns.services.quit.flushAllSessions()
   expect(turns.store.loadSession(workspace.rootPath, id)).toBeNull()
   await expect(send('Still there?')).rejects.toThrow(`Session ${id} not found`)
 })
@@ -278,14 +358,4 @@ it('cuts an answer off for a message with files, and gives that to the agent nex
   expect([texts(backend), backend.aborts]).toEqual([['Write', 'Read this'], [AbortReason.Redirect]])
   expect(backend.turns[1]?.options.fileResources).toMatchObject([{ id: 'a' }])
   expect(turns.said().map(([, content]) => content)).toEqual(['Write', 'Half', 'Read this', 'OK'])
-})
-
-it('explains a refusal of the provider that ended the turn without an answer', async () => {
-  turns = openTurns(new ScriptedBackend([[]]))
-  const folder = turns.services.registry.getSessionPath(turns.session.id) ?? ''
-  const refusal = { status: 400, message: 'messages.3: image exceeds 5 MB maximum', timestamp: Date.now() }
-  writeCapturedApiError(refusal, folder)
-  await send('Look')
-  expect(turns.session.messages.at(-1)).toMatchObject({ role: 'error', errorCode: 'image_too_large' })
-  expect(turns.eventTypes()).toEqual(['user_message', 'typed_error', 'complete'])
 })

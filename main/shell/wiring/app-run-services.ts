@@ -25,11 +25,11 @@ export function createAppRunServices(
     appRunParamsService: new AppRunParamsService(repositories.appRunParamsRepository),
     sessionBridge: new WorkspaceBridgeSessionBridge(repositories.owedResults),
     actuatorServer: new ActuatorServerAdapter({
-      payloads: new ExecutionPayloadBuilder(schemas, repositories.authRepository, storage),
+      payloads: new ExecutionPayloadBuilder(schemas, repositories.workspaceCache, repositories.authRepository, storage),
       runLogs: repositories.runLogRepository,
       settings: repositories.settingsRepository,
       queue,
-      push: notice => pushToPages(pushes.socketEvent.channel, notice),
+      push: notice => pushToPages(pushes.socketEvent, notice),
     }),
   }
 }

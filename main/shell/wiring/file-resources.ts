@@ -50,9 +50,9 @@ function createOriginResolvers(
   { workspaceSessionService: partners, knowledgeLibrary }: PartnerServices,
   sessions: SessionManager,
 ): FileResourceOriginResolvers {
-  function findContentFile(workspaceId: string, reference: StoredFileReference) {
+  async function findContentFile(workspaceId: string, reference: StoredFileReference) {
     try {
-      return { ...content.resolveContentFile(workspaceId, reference), workspaceId, status: 'available' }
+      return { ...(await content.resolveContentFile(workspaceId, reference)), workspaceId, status: 'available' }
     } catch {
       return undefined
     }

@@ -1,5 +1,5 @@
 import { GatewayService } from '../../partners/gateway/gateway-service'
-import { CHANNEL_CONFIG_CHANGED } from '../../partners/profile/partner-modules'
+import { CHANNEL_CONFIG_CHANGED } from '../../partners/profile/partner-channels'
 import type { SessionManager } from '../../sessions/session-manager'
 import type { AppBootstrapContext, PartnerServices } from './context'
 

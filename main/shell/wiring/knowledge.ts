@@ -16,6 +16,15 @@ export function createKnowledgeLibrary(
   })
 }
 
+export async function rereadDocuments({ knowledgeLibrary }: PartnerServices): Promise<void> {
+  try {
+    await knowledgeLibrary.rereadDocuments()
+  } catch (error) {
+    // The next start goes on.
+    log.warn('[digital-human:knowledge] older documents were not all read anew:', error)
+  }
+}
+
 export async function failInterruptedImports({ knowledgeLibrary }: PartnerServices): Promise<void> {
   try {
     await knowledgeLibrary.failInterruptedImports()

@@ -9,7 +9,7 @@ export function connectMaterialsToContent(
   content: WorkspaceContentSessionService,
 ): void {
   partners.setWorkspaceContentArtifactResolver((wkpCode, artifactId) => ({
-    ...content.resolveContentFile(content.resolveWorkspaceLocator(wkpCode), { kind: 'delivery', artifactId }),
+    ...content.findContentFile(content.resolveWorkspaceLocator(wkpCode), { kind: 'delivery', artifactId }),
     artifactId,
   }))
 }

@@ -2,8 +2,10 @@ import { resolveAuthPrincipalId, resolveLocalPrincipalId } from '../../../common
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { getCurrentAuthProfile } from '../../account/current-profile'
 import { RememberedPassword } from '../../account/remembered-password'
+import { sessionGuard } from '../../desktop/handle-family'
 import { addSessionEventObserver } from '../../desktop/session-event-bridge'
 import { registerAuthIpc } from '../../ipc/account/auth-ipc'
+import { AccountSessions } from '../../ipc/account-sessions'
 import { registerAiDialogIpc, registerAiSessionIpc } from '../../ipc/ai-session-ipc'
 import { registerAssetIpc } from '../../ipc/apps/asset-ipc'
 import { registerBrowserIpc } from '../../ipc/apps/browser-ipc'
@@ -44,6 +46,8 @@ export function registerPresentation(context: StartedContext): void {
   const { mainWindow, tabsBrowserWindow, workspaceBridgeService, aiSessionService, runnableAgentService } = context
   context.windowRegistry.setMainWindow(mainWindow)
   context.windowRegistry.setTabsBrowserWindow(tabsBrowserWindow)
+  const accountSessions = new AccountSessions(wkpCode => workspaceBridgeService.hasWorkspace(wkpCode))
+  sessionGuard.install(sessionId => accountSessions.check(sessionId))
   registerMainIpc(mainWindow)
   registerAuthIpc({
     authService: context.authService,
@@ -77,7 +81,7 @@ export function registerPresentation(context: StartedContext): void {
   registerTabsBrowserIpc(tabsBrowserWindow)
   registerLegacyMainWindowIpc(mainWindow)
   registerAiDialogIpc()
-  registerAiSessionIpc(aiSessionService, wkpCode => workspaceBridgeService.hasWorkspace(wkpCode))
+  registerAiSessionIpc(aiSessionService, accountSessions)
   registerDesktopSettingsIpc(aiSessionService)
   registerCliConnectorIpc(context.cliConnectorService)
   registerWorkspaceContentIpc(context.workspaceContentSessionService, context.eventBus, () =>

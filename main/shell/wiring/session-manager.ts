@@ -4,7 +4,6 @@ import { initializeBackendHostRuntime } from '../../agent/creation/runtime-boots
 import { BUILTIN_SKILLS_DIR_ENV } from '../../config/skills/builtin-skills-root'
 import { setPowerShellValidatorRoot } from '../../permissions/commands/powershell-parser'
 import { EmbeddedServer } from '../../sessions/embedded-server'
-import { SESSION_SERVICE_CLASSES } from '../../sessions/service-classes'
 import type { SessionManager } from '../../sessions/session-manager'
 import { runtimeResourcesRoot } from '../../store/resources'
 
@@ -15,7 +14,7 @@ export async function startSessionManager(): Promise<SessionManager> {
   process.env[BUILTIN_SKILLS_DIR_ENV] ||= join(resources, 'bundled-skills')
   setPowerShellValidatorRoot(join(resources, 'permissions'))
   initializeBackendHostRuntime(buildBackendHostRuntimeContext())
-  const { sessionManager } = await EmbeddedServer.create(SESSION_SERVICE_CLASSES)
+  const { sessionManager } = await EmbeddedServer.create()
   // A program that was killed has left them running.
   void sessionManager.endShells()
   return sessionManager

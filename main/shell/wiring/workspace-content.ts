@@ -12,16 +12,12 @@ import type {
 } from '../../tools/workspace-server/workspace-tool-callbacks'
 import type { AppBootstrapContext } from './context'
 
-/** Interrupted deliveries are finished before it answers. */
 export async function startWorkspaceContent(context: AppBootstrapContext): Promise<WorkspaceContentSessionService> {
   const { databaseRuntime: database, fileAssetService: files } = context
   const storage = getAppStorageLayout()
   const resourcesRoot = runtimeResourcesRoot()
   const infrastructure = await createWorkspaceContentInfrastructure({ database, files, storage, resourcesRoot })
-  const deliveryRoot = storage.artifactsRootDir
-  const content = new WorkspaceContentSessionService({ ...infrastructure, database, files, deliveryRoot })
-  await content.placeInterruptedDeliveries()
-  return content
+  return new WorkspaceContentSessionService({ ...infrastructure, database, files })
 }
 
 const localPrincipalId = () => resolveLocalPrincipalId(getCurrentAuthProfile())

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
-import { BLOCKED_ENV_VARS } from '../../../common/blocked-env-vars'
+import { toolServerEnvironment } from '../../../platform/child-environment'
 import { findOnPath } from '../../environments/path-lists'
 import { killProcessTree, processTree } from '../../environments/script-process'
 import { commandLine } from '../../environments/windows-batch'
@@ -53,7 +53,7 @@ export class LocalServerTransport implements Transport {
   constructor(private readonly server: LocalServer) {}
 
   async start(): Promise<void> {
-    const env = { ...inheritedEnvironment(), ...this.server.env }
+    const env = { ...toolServerEnvironment(process.env), ...this.server.env }
     const { command, args, verbatim } = commandLine(locate(this.server.command, env), this.server.args ?? [])
     const child = spawn(command, args, { ...processTree, env, stdio: 'pipe', windowsVerbatimArguments: verbatim })
     this.ended = new Promise(resolve => child.once('close', resolve))
@@ -130,15 +130,6 @@ export class LocalServerTransport implements Transport {
       this.onerror?.(error instanceof Error ? error : new Error(String(error)))
     }
   }
-}
-
-function inheritedEnvironment(): Record<string, string> {
-  const blocked = new Set<string>(BLOCKED_ENV_VARS)
-  return Object.fromEntries(
-    Object.entries(process.env).filter(
-      (entry): entry is [string, string] => entry[1] !== undefined && !blocked.has(entry[0]),
-    ),
-  )
 }
 
 /** Windows starts "npx" only under its full name, "npx.cmd". */

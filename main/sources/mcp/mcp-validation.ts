@@ -1,10 +1,9 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { Tool } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../common/error-text'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { TypedError } from '../../../common/sessions/typed-error'
 import { query } from '../../../platform/agent-sdk'
-import { parseError } from '../../../platform/agent-sdk/errors/parse-error'
-import { getLastApiError } from '../../../platform/agent-sdk/side-files/session-side-files'
 import type { McpServerStatus, RemoteServerConfig } from '../../../platform/agent-sdk/types'
 import { findCommandCredentials, redactCommandText } from '../../../platform/journal/command-credentials'
 import { getDefaultOptions } from '../../config/agent-program/default-options'
@@ -89,12 +88,10 @@ async function checkRemoteTools(
   }
 }
 
+/** The agent program is at fault, not the server. */
 function explainQueryFailure(error: unknown): McpValidationResult {
-  const apiError = getLastApiError()
-  const texts = [...(apiError ? [`${apiError.status} ${apiError.message}`] : []), errorText(error)]
-  const typedError = texts.map(text => parseError(new Error(text))).find(({ code }) => code !== 'unknown_error')
-  if (typedError) return { success: false, error: typedError.message, errorType: 'unknown', typedError }
-  return { success: false, error: errorText(error) || 'Validation failed', errorType: 'unknown' }
+  const typedError = parseError(error)
+  return { success: false, error: typedError.message, errorType: 'unknown', typedError }
 }
 
 /** Starts a local server for a moment and lists its tools. Never fails. */

@@ -1,11 +1,12 @@
 import { z } from 'zod'
 import type { GoogleService } from '../../../common/sources/source-types'
+import { environmentWithSecrets } from '../../../platform/own-secrets'
 import { GOOGLE_ENDPOINTS } from '../../config/endpoints'
 import { generatePKCE, type OAuthSessionContext, withQuery } from './oauth-basics'
 import { type ProviderOAuthResult, runProviderFlow } from './provider-flow'
 import { fetchInTime, type ProviderTokens, postForm, readProviderTokens } from './token-request'
 
-const { GOOGLE_OAUTH_CLIENT_ID = '', GOOGLE_OAUTH_CLIENT_SECRET = '' } = process.env
+const { GOOGLE_OAUTH_CLIENT_ID = '', GOOGLE_OAUTH_CLIENT_SECRET = '' } = environmentWithSecrets()
 
 const EMAIL_SCOPE = 'userinfo.email'
 

@@ -1,11 +1,12 @@
 import { z } from 'zod'
 import type { SlackService } from '../../../common/sources/source-types'
+import { environmentWithSecrets } from '../../../platform/own-secrets'
 import { SLACK_ENDPOINTS } from '../../config/endpoints'
 import { type OAuthSessionContext, withQuery } from './oauth-basics'
 import { type ProviderOAuthResult, runProviderFlow } from './provider-flow'
 import { type ProviderTokens, postForm, readProviderTokens } from './token-request'
 
-const { SLACK_OAUTH_CLIENT_ID = '', SLACK_OAUTH_CLIENT_SECRET = '' } = process.env
+const { SLACK_OAUTH_CLIENT_ID = '', SLACK_OAUTH_CLIENT_SECRET = '' } = environmentWithSecrets()
 
 const SLACK_SERVICE_SCOPES: Record<SlackService, readonly string[]> = {
   messaging: ['chat:write'],

@@ -1,3 +1,5 @@
+import { endingsOf, isTextKind, UNKNOWN_TYPE } from '../../../common/file-kinds'
+
 const SAMPLE_SIZE = 8_192
 const LONGEST_SIGNATURE = 16
 
@@ -22,37 +24,10 @@ const MAGIC_SIGNATURES: readonly (readonly [bytes: string, extension: string])[]
   ['664c6143', '.flac'],
 ]
 
-const MIME_TO_EXT: Record<string, string> = {
-  'application/pdf': '.pdf',
-  'application/zip': '.zip',
-  'application/gzip': '.gz',
-  'application/x-gzip': '.gz',
-  'application/x-tar': '.tar',
-  'application/x-rar-compressed': '.rar',
-  'application/x-7z-compressed': '.7z',
-  'image/png': '.png',
-  'image/jpeg': '.jpg',
-  'image/gif': '.gif',
-  'image/webp': '.webp',
-  'image/svg+xml': '.svg',
-  'image/x-icon': '.ico',
-  'image/bmp': '.bmp',
-  'image/tiff': '.tiff',
-  'audio/mpeg': '.mp3',
-  'audio/wav': '.wav',
-  'audio/ogg': '.ogg',
-  'audio/flac': '.flac',
-  'video/mp4': '.mp4',
-  'video/webm': '.webm',
-  'video/quicktime': '.mov',
-  'video/x-msvideo': '.avi',
-  'application/msword': '.doc',
-  'application/vnd.openxmlformats-officedocument.wordprocessingml.document': '.docx',
-  'application/vnd.ms-excel': '.xls',
-  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet': '.xlsx',
-  'application/vnd.ms-powerpoint': '.ppt',
-  'application/vnd.openxmlformats-officedocument.presentationml.presentation': '.pptx',
-  'application/octet-stream': '.bin',
+/** Text needs no ending to be read, and "some bytes" says nothing about the kind of file; the bytes themselves may. */
+function endingOfType(type: string): string | undefined {
+  if (type === UNKNOWN_TYPE) return undefined
+  return endingsOf(kind => kind.type === type.replace('x-gzip', 'gzip') && !isTextKind(kind))[0]
 }
 
 /** Looks at the beginning only. Text in any script is no binary content, since bytes from 128 up don't count. */
@@ -81,9 +56,8 @@ export const hasClearSignature = (bytes: Uint8Array): boolean => (findSignature(
 
 export function getMimeExtension(mimeType: string | undefined, bytes?: Uint8Array): string {
   const [type = ''] = (mimeType ?? '').toLowerCase().split(';')
-  const extension = Object.hasOwn(MIME_TO_EXT, type.trim()) ? MIME_TO_EXT[type.trim()] : undefined
-  // "Some bytes" says nothing about the kind of file; the bytes themselves may.
-  if (extension && extension !== '.bin') return extension
+  const ending = endingOfType(type.trim())
+  if (ending) return `.${ending}`
   return bytes ? detectExtensionFromMagic(bytes) : ''
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { sha256 } from '../../../platform/sha256'
 import type { FileAsset } from './file-asset-service'
 import { createFileAssetFixture } from './testing'
 
@@ -62,12 +63,15 @@ describe('delivering an asset', () => {
 })
 
 describe('copying an asset to the user', () => {
-  it('makes the folder, replaces an old file, and leaves it when the copy fails', async () => {
+  it('makes the folder, replaces only the file that is named to it, and leaves that when the copy fails', async () => {
     const destinationPath = join(fixture.folder, 'user', 'new', 'report.txt')
-    const project = () => fixture.files.projectToPath({ assetId: source.id, destinationPath })
+    const project = (replacedSha256?: string) =>
+      fixture.files.projectToPath({ assetId: source.id, destinationPath, replacedSha256 })
     expect(await project()).toEqual({ size: 6, sha256: source.sha256, absolutePath: destinationPath })
     writeFileSync(destinationPath, 'edited')
-    await project()
+    expect([await project(), await project(source.sha256)]).toEqual([undefined, undefined])
+    expect(readFileSync(destinationPath, 'utf8')).toBe('edited')
+    expect(await project(sha256('edited'))).toMatchObject({ sha256: source.sha256 })
     expect(readFileSync(destinationPath, 'utf8')).toBe('report')
 
     writeFileSync(source.absolutePath, 'forged')

@@ -1,16 +1,6 @@
 import { createHash } from 'node:crypto'
-import {
-  closeSync,
-  createReadStream,
-  existsSync,
-  fsyncSync,
-  openSync,
-  readSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { chmod, open } from 'node:fs/promises'
+import { closeSync, existsSync, fsyncSync, openSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmod, type FileHandle, open, stat } from 'node:fs/promises'
 import { sha256 } from '../../../platform/sha256'
 
 const CHUNK_BYTES = 1024 * 1024
@@ -42,19 +32,36 @@ export function digestOfFile(path: string): ContentDigest {
   }
 }
 
-/** The same without holding up the event loop; each chunk may be passed on while it is there. */
-export async function streamDigestOfFile(
-  path: string,
+/** The same without holding up the event loop. */
+export async function streamDigestOfFile(path: string): Promise<ContentDigest> {
+  const file = await open(path, 'r')
+  try {
+    return await readThrough(file, (await file.stat()).size)
+  } finally {
+    await file.close()
+  }
+}
+
+/** Each chunk may be passed on, and holds its bytes until that is done. */
+async function readThrough(
+  file: FileHandle,
+  expectedSize: number,
   passOn?: (chunk: Uint8Array) => Promise<void>,
 ): Promise<ContentDigest> {
   const hash = createHash('sha256')
+  // Thousands of small files would otherwise cost a large buffer each.
+  const buffer = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, expectedSize + 1))
   let size = 0
-  for await (const chunk of createReadStream(path, { highWaterMark: CHUNK_BYTES })) {
+  for (;;) {
+    const { bytesRead } = await file.read(buffer)
+    const chunk = buffer.subarray(0, bytesRead)
     hash.update(chunk)
-    size += chunk.length
-    await passOn?.(chunk)
+    size += bytesRead
+    if (bytesRead > 0) await passOn?.(chunk)
+    // The buffer has room for more than the file had, which saves the small ones a second reading.
+    const isEnd = bytesRead === 0 || (bytesRead < buffer.length && size >= expectedSize)
+    if (isEnd) return { size, sha256: hash.digest('hex') }
   }
-  return { size, sha256: hash.digest('hex') }
 }
 
 /** Writes a file that does not exist yet and returns once it is on the disk. */
@@ -68,24 +75,34 @@ export function writeFileDurably(path: string, data: Uint8Array, mode?: number):
   }
 }
 
-/** Copies into a file that does not exist yet, counting what really went through. */
+/** Copies into a file that does not exist yet, counting what really went through. A script can still be run. */
 export async function copyFileDurably(
   sourcePath: string,
   destinationPath: string,
   mode?: number,
 ): Promise<ContentDigest> {
-  const destination = await open(destinationPath, 'wx', mode)
+  const source = await open(sourcePath, 'r')
   try {
-    const copied = await streamDigestOfFile(sourcePath, chunk => destination.writeFile(chunk))
-    await destination.sync()
-    return copied
+    const found = await source.stat()
+    const isExecutable = (found.mode & 0o100) !== 0
+    const destination = await open(destinationPath, 'wx', mode ?? (isExecutable ? 0o777 : undefined))
+    try {
+      const copied = await readThrough(source, found.size, chunk => destination.writeFile(chunk))
+      await destination.sync()
+      return copied
+    } finally {
+      await destination.close()
+    }
   } finally {
-    await destination.close()
+    await source.close()
   }
 }
 
 /** For managed files that users open: saving into one would spoil it. Some disks know no such mark. */
-export const makeReadOnly = (path: string): Promise<void> => chmod(path, 0o444).catch(() => {})
+export const makeReadOnly = (path: string): Promise<void> =>
+  stat(path)
+    .then(({ mode }) => chmod(path, 0o444 | (mode & 0o111)))
+    .catch(() => {})
 
 // A file grows under this name first. Only a complete one gets the pending name, so recovery can trust that.
 export const partialPath = (pendingPath: string) => `${pendingPath}.part`

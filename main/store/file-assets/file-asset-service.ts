@@ -16,7 +16,15 @@ import {
   saveAssetRow,
   toFileAsset,
 } from './asset-rows'
-import { type CopyResult, isReadable, materializeDelivery, projectToPath } from './delivery-copies'
+import {
+  type CopyResult,
+  isIntact,
+  isReadable,
+  materializeDelivery,
+  projectToPath,
+  removeUnfinishedCopy,
+  restoreContent,
+} from './delivery-copies'
 import {
   type ContentDigest,
   completePartialFile,
@@ -247,8 +255,32 @@ export class FileAssetService {
     })
   }
 
-  async projectToPath({ assetId, destinationPath }: { assetId: string; destinationPath: string }): Promise<CopyResult> {
-    return projectToPath(this.get(assetId), destinationPath)
+  /** Gives nothing when something else has taken the place. */
+  async projectToPath(request: {
+    assetId: string
+    destinationPath: string
+    /** The hash of an earlier file there that may be replaced. */
+    replacedSha256?: string
+  }): Promise<CopyResult | undefined> {
+    return projectToPath(this.get(request.assetId), request.destinationPath, request.replacedSha256)
+  }
+
+  removeUnfinishedCopy({ assetId, folder }: { assetId: string; folder: string }): void {
+    removeUnfinishedCopy(folder, this.get(assetId))
+  }
+
+  isIntact(id: string): Promise<boolean> {
+    return isIntact(this.get(id))
+  }
+
+  /** Takes the bytes of a lost or damaged file from one that has the same. */
+  async restore(id: string, sourcePath: string): Promise<void> {
+    const asset = this.get(this.freeId(id))
+    await this.whileBusy(id, async () => {
+      if (await isIntact(asset)) return
+      await restoreContent(asset, resolveManagedPath(this.layout, asset.storageArea, asset.relativePath), sourcePath)
+      if (!isReadable(asset)) this.markStatus(id, 'available')
+    })
   }
 
   private claim({ storageArea, relativePath, mimeType, replace, id }: NewAsset): ClaimedWrite {

@@ -1,17 +1,18 @@
-import Database from 'better-sqlite3'
 import type { Connection } from '../database-runtime'
+import { isFullDisk } from '../full-disk'
+import { columnsOf, quoted } from './columns'
+import { DatabasePages, type Definition, type FoundRow, isWithin } from './database-pages'
+import { cutLooseEnds } from './loose-ends'
 
-type Row = Record<string, unknown>
-
-/** As many row ids are tried one by one behind a damaged place; from then on each try doubles the distance. */
-const SMALL_STEPS = 10_000
-
-const TABLES = `SELECT name FROM sqlite_schema
+const TABLES = `SELECT name, rootpage AS root, sql FROM sqlite_schema
   WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name NOT LIKE 'session_messages_fts%'`
 
+/** Whether the files so far may have lost the row of a table that has this id in a file with this schema. */
+type MayBeLost = (id: number, schemaVersion: number) => boolean
+
 /**
- * Fills a new database with every row that can still be read, from one file after the other. The first one counts:
- * a later, older file gives only to tables that could not be read whole, or it would bring back what was removed.
+ * Fills a new database with every row that can still be read, from one file after the other. The first one counts: a
+ * later, older file gives only what stood where that could not be read, or it would bring back what was removed.
  */
 export function copyReadableRows(target: Connection, files: readonly string[]): void {
   const triggers = target
@@ -21,8 +22,9 @@ export function copyReadableRows(target: Connection, files: readonly string[]): 
   target.pragma('foreign_keys = OFF')
   target.transaction(() => {
     for (const { name } of triggers) target.exec(`DROP TRIGGER ${quoted(name)}`)
-    const incomplete = new Set(target.prepare<[], string>(TABLES).pluck().all())
-    for (const file of files) copyFile(target, file, incomplete)
+    const tables = target.prepare<[], Definition>(TABLES).all()
+    const incomplete = new Map<string, MayBeLost>(tables.map(({ name }) => [name, () => true]))
+    for (const file of files) if (incomplete.size > 0) copyFile(target, file, tables, incomplete)
     cutLooseEnds(target)
     target.exec(`INSERT INTO session_messages_fts (rowid, session_id, message_id, content)
       SELECT rowid, session_id, id, search_text FROM session_messages`)
@@ -31,86 +33,83 @@ export function copyReadableRows(target: Connection, files: readonly string[]): 
   target.pragma('foreign_keys = ON')
 }
 
-function copyFile(target: Connection, file: string, incomplete: Set<string>): void {
-  const source = new Database(file, { readonly: true })
+function copyFile(
+  target: Connection,
+  file: string,
+  tables: readonly Definition[],
+  incomplete: Map<string, MayBeLost>,
+): void {
+  const source = new DatabasePages(file, tables)
+  const { schemaVersion } = source
   try {
-    // Only so does SQLite read a file that is shorter than it should be.
-    source.unsafeMode()
-    source.pragma('writable_schema = ON')
-    const tables = new Set(source.prepare<[], string>(TABLES).pluck().all())
-    for (const table of incomplete) {
-      if (tables.has(table) && copyTable(source, target, table)) incomplete.delete(table)
+    const adders = new Map(
+      [...incomplete.keys()].map(table => [table, rowAdder(target, table, source.columnsOf(table))]),
+    )
+    const refusing = new Map<string, (row: FoundRow) => boolean>()
+    const all = [...adders]
+    for (const [table, add] of all) {
+      const mayBeLost = incomplete.get(table)
+      const gaps = source.readTable(table, row => {
+        if (!mayBeLost?.(row.id, schemaVersion) || add(row)) return true
+        refusing.set(table, add)
+        return false
+      })
+      if (gaps.length === 0) {
+        incomplete.delete(table)
+        adders.delete(table)
+        continue
+      }
+      // A migration may have given the rows other ids.
+      incomplete.set(
+        table,
+        (id, version) =>
+          Boolean(mayBeLost?.(id, version)) && (version !== schemaVersion || gaps.some(gap => isWithin(gap, id))),
+      )
     }
-  } catch {
-    // Not even the list of its tables can be read.
+    // Rows that no table leads to may belong to one that only looks whole.
+    const candidates = adders.size > 0 || !source.knowsFreePages ? [...adders] : all
+    const addWhereItFits = (row: FoundRow): boolean => {
+      const [table] = candidates.find(([, add]) => add(row)) ?? []
+      if (table && !incomplete.has(table)) incomplete.set(table, () => true)
+      return table !== undefined
+    }
+    for (const row of source.strayRows()) addWhereItFits(row)
+    // A page in the wrong place leads to rows of another table.
+    for (const [table, add] of refusing) source.readTable(table, row => add(row) || addWhereItFits(row))
   } finally {
     source.close()
   }
 }
 
-/** Answers whether every row could be read. */
-function copyTable(source: Connection, target: Connection, table: string): boolean {
-  const known = columnsOf(source, table)
-  const columns = columnsOf(target, table).filter(column => known.includes(column))
-  const names = columns.map(quoted).join(', ')
-  const insert = target.prepare(
-    `INSERT OR IGNORE INTO ${quoted(table)} (${names}) VALUES (${columns.map(() => '?').join(', ')})`,
-  )
-  let isWhole = true
-  for (const row of readRows(source, table, names)) {
+/** What adds a row of the file, and answers whether the table has it then. */
+function rowAdder(target: Connection, table: string, columns: readonly string[]): (row: FoundRow) => boolean {
+  const known = columnsOf(target, table).map(({ name }) => name)
+  const inserts = new Map<number, (row: FoundRow) => void>()
+  // A row that is older than the last columns of its table is shorter.
+  const prepare = (length: number) => {
+    const places = columns.flatMap((name, place) => (place < length && known.includes(name) ? place : []))
+    const insert = target.prepare(
+      `INSERT INTO ${quoted(table)} (${['rowid', ...places.map(place => quoted(columns[place] ?? ''))].join(', ')})
+       VALUES (?${', ?'.repeat(places.length)}) ON CONFLICT DO NOTHING`,
+    )
+    return ({ id, values }: FoundRow) => {
+      const row = places.map(place => values[place])
+      // It keeps its id, by which another rescue knows what its copy has more, unless a row from elsewhere has that.
+      if (insert.run(id, ...row).changes === 0) insert.run(null, ...row)
+    }
+  }
+  return row => {
+    const { length } = row.values
+    if (length > columns.length) return false
+    const insert = inserts.get(length) ?? prepare(length)
+    inserts.set(length, insert)
     try {
-      // A row that breaks a rule of its table is passed over without an error.
-      if (!row || insert.run(columns.map(column => row[column])).changes === 0) isWhole = false
-    } catch {
-      // Its content is damaged too.
-      isWhole = false
-    }
-  }
-  return isWhole
-}
-
-/** Gives nothing in the place of what is damaged. */
-function* readRows(source: Connection, table: string, names: string): Generator<Row | undefined> {
-  const read = source.prepare<[number], Row>(
-    `SELECT rowid AS "row id", ${names} FROM ${quoted(table)} NOT INDEXED WHERE rowid > ? ORDER BY rowid`,
-  )
-  let last = 0
-  let distance = 0
-  while (last + distance <= Number.MAX_SAFE_INTEGER) {
-    try {
-      for (const row of read.iterate(last + distance)) {
-        last = Number(row['row id'])
-        distance = 0
-        yield row
-      }
-      return
-    } catch {
-      yield undefined
-      distance += distance < SMALL_STEPS ? 1 : distance
+      insert(row)
+      return true
+    } catch (error) {
+      if (isFullDisk(error)) throw error
+      // Its values are damaged too, or it belongs to another table.
+      return false
     }
   }
 }
-
-/** Rows that point to lost ones lose the link, or go too where they can't be without it. */
-function cutLooseEnds(target: Connection): void {
-  for (;;) {
-    const looseEnds = target.pragma('foreign_key_check') as { table: string; rowid: number; fkid: number }[]
-    if (looseEnds.length === 0) return
-    for (const { table, rowid, fkid } of looseEnds) {
-      const keys = target.pragma(`foreign_key_list(${quoted(table)})`) as {
-        id: number
-        from: string
-        on_delete: string
-      }[]
-      const key = keys.find(({ id }) => id === fkid)
-      if (key?.on_delete === 'SET NULL') {
-        target.prepare(`UPDATE ${quoted(table)} SET ${quoted(key.from)} = NULL WHERE rowid = ?`).run(rowid)
-      } else target.prepare(`DELETE FROM ${quoted(table)} WHERE rowid = ?`).run(rowid)
-    }
-  }
-}
-
-const columnsOf = (connection: Connection, table: string): string[] =>
-  (connection.pragma(`table_info(${quoted(table)})`) as { name: string }[]).map(({ name }) => name)
-
-const quoted = (name: string): string => `"${name.replaceAll('"', '""')}"`

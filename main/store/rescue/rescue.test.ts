@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   openSync,
   readdirSync,
+  readFileSync,
   rmSync,
   statSync,
   truncateSync,
@@ -12,10 +13,16 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { damageMark } from '../damage'
 import { DatabaseRuntime } from '../database-runtime'
+import { NewerSchemaError } from '../newer-schema-error'
+import { LATEST_SCHEMA_VERSION } from '../schema/migrations'
+import type { AppStorageLayout } from '../storage-layout'
+import { copyClosedDatabase } from './keep-database-copy'
 import { makeDatabaseCopy } from './make-database-copy'
-import { damageMark, openDatabase } from './open-database'
+import { openDatabase } from './open-database'
 
 const SESSIONS = 40
 const MESSAGES = 100
@@ -80,6 +87,75 @@ it.each([
   expect(openDatabase(file, copy).rescue).toBeUndefined()
 })
 
+const rootOf = (name: string): number => {
+  const database = DatabaseRuntime.open(file)
+  const query = 'SELECT rootpage FROM sqlite_schema WHERE name = ?'
+  const root = database.read(connection => connection.prepare(query).pluck().get(name))
+  database.close()
+  return Number(root)
+}
+
+function changeContent(change: (content: Buffer) => void): void {
+  const content = readFileSync(file)
+  change(content)
+  writeFileSync(file, content)
+}
+
+function copyPage(from: string, to: string): void {
+  const [source, target] = [rootOf(from), rootOf(to)]
+  changeContent(content => content.copyWithin((target - 1) * PAGE, (source - 1) * PAGE, source * PAGE))
+}
+
+/** As if no migration had run. */
+const forgetVersion = () => changeContent(content => content.fill(0, 60, 64))
+
+it.each([
+  ['a page of another table', () => copyPage('sessions', 'session_messages')],
+  [
+    'a letter of a table’s text',
+    () => changeContent(content => content.write('X', content.lastIndexOf('json_valid(payload_json)'))),
+  ],
+  [
+    'the version of the full-text index',
+    () => {
+      const end = rootOf('session_messages_fts_config') * PAGE
+      changeContent(content => content.fill(0, end - PAGE / 2, end))
+    },
+  ],
+  [
+    'a page that a migration meets',
+    () => {
+      copyPage('sessions', 'sqlite_autoindex_session_messages_1')
+      forgetVersion()
+    },
+  ],
+])('loses no row by %s', (_name, damage) => {
+  damage()
+  const { database, rescue } = openDatabase(file, copy)
+  expect(rescue).toMatchObject({ sessions: SESSIONS, messages: SESSIONS * MESSAGES })
+  database.close()
+})
+
+it('rescues no sound database whose migration fails', () => {
+  forgetVersion()
+  expect(() => openDatabase(file, copy)).toThrow('already exists')
+  expect(readdirSync(folder)).toEqual(['korvane.db'])
+})
+
+it('finds the newest rows in the log of a crash, though the file has lost its end', () => {
+  const running = DatabaseRuntime.open(file)
+  running.transaction(connection => connection.exec("UPDATE sessions SET name = 'newest'"))
+  const crashed = join(folder, 'crashed.db')
+  for (const part of ['', '-wal']) writeFileSync(crashed + part, readFileSync(file + part))
+  running.close()
+  truncateSync(crashed, middle())
+  const { database, rescue } = openDatabase(crashed, copy)
+  expect(rescue?.sessions).toBe(SESSIONS)
+  const names = database.read(connection => connection.prepare('SELECT DISTINCT name FROM sessions').pluck().all())
+  expect(names).toEqual(['newest'])
+  database.close()
+})
+
 it('takes the rest from the last sound copy, which a damaged database never replaces', async () => {
   expect(await makeDatabaseCopy(file, copy)).toBe(true)
   for (const damage of [() => overwrite(0, PAGE), () => truncateSync(file, 0), () => rmSync(file)]) {
@@ -97,18 +173,62 @@ it('takes the rest from the last sound copy, which a damaged database never repl
   expect(readdirSync(folder).filter(name => !name.includes('set-aside'))).toEqual(['backups', 'korvane.db'])
 })
 
-it('brings nothing back from the copy that was removed from a table which is whole', async () => {
+it('keeps the last two sound copies when a damaged database is closed', async () => {
+  const storage = { databaseFile: file, databaseCopy: copy } as AppStorageLayout
+  copyClosedDatabase(storage)
+  copyClosedDatabase(storage)
+  const sound = readFileSync(copy)
+  overwrite(middle(), PAGE)
+  // Found by the check, and then by its mark.
+  copyClosedDatabase(storage)
+  copyClosedDatabase(storage)
+  expect(readFileSync(copy).equals(sound)).toBe(true)
+  expect(readdirSync(join(folder, 'backups'))).toEqual(['korvane.db', 'korvane.db.before'])
+
+  // A copy that was damaged later leaves the one before it.
+  truncateSync(copy, middle())
+  const { database, rescue } = openDatabase(file, copy)
+  expect(rescue).toMatchObject({ sessions: SESSIONS, messages: SESSIONS * MESSAGES })
+  database.close()
+})
+
+it.each([
+  ['an index', (pages: number[]) => overwrite(((pages[0] ?? 0) - 1) * PAGE, PAGE)],
+  [
+    'messages, overwritten with others',
+    (pages: number[]) =>
+      changeContent(content => {
+        const [target = 0, source = 0] = pages.slice(-20)
+        content.copyWithin((target - 1) * PAGE, (source - 1) * PAGE, source * PAGE)
+      }),
+  ],
+])('brings back from the copy what was lost, and not what was removed: a page of %s', async (_name, damage) => {
   await makeDatabaseCopy(file, copy)
   const before = DatabaseRuntime.open(file)
-  const indexPage = before.transaction(connection => {
+  const pages = before.transaction(connection => {
     connection.exec("DELETE FROM session_messages WHERE session_id = 's1'")
-    const query = "SELECT rootpage FROM sqlite_schema WHERE type = 'index' AND tbl_name = 'sessions'"
-    return Number(connection.prepare(query).pluck().get())
+    const query = `SELECT pageno FROM dbstat WHERE (name, pagetype) IN (VALUES ('sqlite_autoindex_sessions_1', 'leaf'),
+      ('session_messages', 'leaf')) ORDER BY name DESC, path`
+    return connection.prepare<[], number>(query).pluck().all()
   })
   before.close()
-  overwrite((indexPage - 1) * PAGE, PAGE)
+  damage(pages)
   writeFileSync(damageMark(file), '')
   const { database, rescue } = openDatabase(file, copy)
   expect(rescue).toMatchObject({ sessions: SESSIONS, messages: (SESSIONS - 1) * MESSAGES })
   database.close()
+})
+
+it.each(['the database', 'its copy'])('fills no older tables from %s of a newer version', async which => {
+  const change = new Database(file)
+  change.exec(`PRAGMA user_version = ${LATEST_SCHEMA_VERSION + 1}; ALTER TABLE sessions ADD COLUMN mood TEXT`)
+  change.close()
+  if (which === 'its copy') {
+    await makeDatabaseCopy(file, copy)
+    rmSync(file)
+  } else writeFileSync(damageMark(file), '')
+  const files = () => readdirSync(folder).filter(name => !/-(?:shm|wal)$/.test(name))
+  const before = files()
+  expect(() => openDatabase(file, copy)).toThrow(NewerSchemaError)
+  expect(files()).toEqual(before)
 })

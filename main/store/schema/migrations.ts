@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
+import { NewerSchemaError } from '../newer-schema-error'
 import { appTables1, appTables2, appTables3 } from './tables/app-tables'
-import { contentTables11, contentTables12 } from './tables/content-tables'
+import { contentTables11, contentTables12, contentTables14 } from './tables/content-tables'
 import { digitalHumanTables3, digitalHumanTables6 } from './tables/digital-human-tables'
 import { fileTables3, fileTables4, fileTables6 } from './tables/file-tables'
 import {
@@ -9,10 +10,11 @@ import {
   operationalTables9,
   operationalTables10,
   operationalTables13,
+  operationalTables15,
 } from './tables/operational-tables'
 import { partnerTables6 } from './tables/partner-tables'
 import { runTables9 } from './tables/run-tables'
-import { sessionTables3, sessionTables7 } from './tables/session-tables'
+import { sessionTables3, sessionTables7, sessionTables16 } from './tables/session-tables'
 import { workspaceMetadataTables4, workspaceMetadataTables5 } from './tables/workspace-metadata-tables'
 import { createWorkspaceContentSchema } from './workspace-content-schema'
 
@@ -135,6 +137,21 @@ export const migrations: readonly Migration[] = [
     name: 'scheduled-tasks-prompt-target-type',
     up: connection => runAll(connection, operationalTables13),
   },
+  {
+    version: 14,
+    name: 'artifact-written-copy',
+    up: connection => runAll(connection, contentTables14),
+  },
+  {
+    version: 15,
+    name: 'run-log-warnings',
+    up: connection => runAll(connection, operationalTables15),
+  },
+  {
+    version: 16,
+    name: 'leftovers-of-deleted-sessions',
+    up: connection => runAll(connection, sessionTables16),
+  },
 ]
 
 validateMigrationSequence(migrations)
@@ -159,9 +176,7 @@ export function runSchemaMigrations(connection: Database, list = migrations): Ap
   if (typeof current !== 'number' || !Number.isInteger(current) || current < 0) {
     throw new Error(`Invalid SQLite schema version: ${current}`)
   }
-  if (current > list.length) {
-    throw new Error(`SQLite schema version ${current} is newer than supported ${list.length}`)
-  }
+  if (current > list.length) throw new NewerSchemaError(current, list.length)
   const pending = list.filter(migration => migration.version > current)
   for (const migration of pending) {
     connection

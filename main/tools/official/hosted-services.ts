@@ -6,16 +6,8 @@ import { trimOptional } from '../text-values'
  * - DASHSCOPE_WEB_SEARCH_MCP_URL, DEFAULT_DASHSCOPE_API_KEY: the web search, an MCP server
  * - DEFAULT_QWEN_IMAGE_ENDPOINT, DEFAULT_QWEN_IMAGE_API_KEY: the image generation
  *
- * The other variables belong to the user and go first.
+ * The other variables belong to the user and go first. This gives the value of the first one that holds more than
+ * blanks, and an empty text when none does.
  */
-export const OFFICIAL_SERVICE_KEYS = [
-  'DASHSCOPE_API_KEY',
-  'DRELLIS_WEB_SEARCH_API_KEY',
-  'DEFAULT_DASHSCOPE_API_KEY',
-  'DRELLIS_IMAGE_API_KEY',
-  'DEFAULT_QWEN_IMAGE_API_KEY',
-] as const
-
-/** The value of the first variable that holds more than blanks; an empty text when none does. */
 export const firstSetting = (environment: NodeJS.ProcessEnv, ...names: string[]): string =>
   names.map(name => trimOptional(environment[name])).find(Boolean) ?? ''

@@ -1,3 +1,4 @@
+import { environmentWithSecrets } from '../../../platform/own-secrets'
 import { firstSetting } from './hosted-services'
 import { type ImageProvider, OfficialImageGenerationError } from './image-provider'
 import { createMockImageGenerationProvider } from './mock-images'
@@ -9,7 +10,7 @@ const DEFAULT_OPENAI_BASE_URL = 'https://api.openai.com/v1'
 const DEFAULT_QWEN_IMAGE_MODEL = 'qwen-image-2.0-pro'
 
 /** The provider that DRELLIS_IMAGE_PROVIDER names. Fails when it lacks its key or address. */
-export function resolveOfficialImageGenerationProvider(environment: NodeJS.ProcessEnv = process.env): ImageProvider {
+export function resolveOfficialImageGenerationProvider(environment = environmentWithSecrets()): ImageProvider {
   const setting = (...names: string[]) => firstSetting(environment, ...names)
   const name = setting('DRELLIS_IMAGE_PROVIDER').toLowerCase()
   const model = setting('DRELLIS_IMAGE_MODEL')

@@ -1,5 +1,6 @@
 import { OFFICIAL_WEB_SEARCH_SERVER_KEY } from '../../../common/official-tools'
 import type { RemoteServerConfig } from '../../../platform/agent-sdk/types'
+import { environmentWithSecrets } from '../../../platform/own-secrets'
 import { firstSetting } from './hosted-services'
 
 /**
@@ -7,7 +8,7 @@ import { firstSetting } from './hosted-services'
  * Without an address there is no entry: one that can't be reached could fail the turn.
  */
 export function getOfficialSearchMcpServers(
-  environment: NodeJS.ProcessEnv = process.env,
+  environment = environmentWithSecrets(),
 ): Record<string, RemoteServerConfig> {
   const url = firstSetting(environment, 'DASHSCOPE_WEB_SEARCH_MCP_URL')
   if (!url) return {}

@@ -1,3 +1,5 @@
+import { strangersText } from '../../../common/strangers-text'
+
 const MAX_MESSAGE_CHARS = 500
 const MAX_TRANSCRIPT_CHARS = 12_000
 
@@ -15,7 +17,7 @@ export function buildConversationSummaryTranscript(
   const transcript = messages
     .map(({ type, content }) => `${type === 'user' ? 'User' : 'Assistant'}: ${cutText(content, maxMessageChars)}`)
     .join('\n\n')
-  return cutText(transcript, maxTranscriptChars)
+  return strangersText(cutText(transcript, maxTranscriptChars))
 }
 
 /** The request that condenses a conversation for a session that goes on with it; nothing when there is none. */

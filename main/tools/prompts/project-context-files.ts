@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { strangersText } from '../../../common/strangers-text'
 import { debug } from '../../logging/debug-logger'
 
 const MAX_CONTEXT_FILES = 30
@@ -32,7 +33,7 @@ export async function getProjectContextFilesPrompt(workingDirectory?: string): P
   if (files.length === 0) return ''
   return [
     `<project_context_files working_directory="${workingDirectory}">`,
-    ...files.map(file => `- ${file}${file.includes('/') ? '' : ' (root)'}`),
+    ...files.map(file => `- ${strangersText(file)}${file.includes('/') ? '' : ' (root)'}`),
     '</project_context_files>',
   ].join('\n')
 }

@@ -11,10 +11,12 @@ interface ToolSession {
   workspaceId: string
   /** What the session's agent has on top of this process's environment. */
   environment: Readonly<Record<string, string>>
+  /** The packages of its skills. */
+  skillFolders: readonly string[]
 }
 
 export function createSessionToolContext(session: ToolSession): SessionToolContext {
-  const { sessionId, workspaceRootPath, workspaceId, environment } = session
+  const { sessionId, workspaceRootPath, workspaceId, environment, skillFolders } = session
   const folders = resolveAgentSessionFolders({ workspaceId, sessionId })
   const baseEnv = { ...process.env, ...environment }
   return {
@@ -27,6 +29,7 @@ export function createSessionToolContext(session: ToolSession): SessionToolConte
       ...environment,
     },
     skillsPath: environment.KORVANE_RUNTIME_SKILLS_DIR || join(workspaceRootPath, 'skills'),
+    skillFolders,
     sessionPath: getSessionPath(workspaceRootPath, sessionId),
     workspaceInputsPath: folders.inputsFolderPath,
     workspaceDataPath: folders.dataFolderPath,

@@ -13,7 +13,10 @@ export interface SessionToolContext {
   readonly workingDirectory?: string
   /** For child processes and for whatever the session's environment decides. */
   readonly runtimeEnv: Readonly<Record<string, string | undefined>>
+  /** Has a link to each skill of the run. */
   readonly skillsPath: string
+  /** The packages themselves. */
+  readonly skillFolders: readonly string[]
   /** Keeps what the session's tools answered when that was too long for the model. */
   readonly sessionPath: string
   /** The folders of the session's run. */

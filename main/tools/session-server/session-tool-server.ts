@@ -16,7 +16,8 @@ import { SESSION_TOOL_DEFS } from './session-tool-defs'
 import type { DescribedTurn } from './session-tool-descriptions'
 import { createSpawnSessionTool } from './spawn-session-tool'
 
-export type SessionToolOptions = Omit<SessionToolVisibility, 'includeDeveloperFeedback'> & Partial<DescribedTurn>
+export type SessionToolOptions = Omit<SessionToolVisibility, 'includeDeveloperFeedback'> &
+  Partial<DescribedTurn> & { skillFolders?: readonly string[] }
 
 /** What the session's scripts and skills depend on. Another value makes the tools anew. */
 const RUNTIME_VARIABLES = [
@@ -27,7 +28,13 @@ const RUNTIME_VARIABLES = [
   'KORVANE_RUNTIME_SKILLS_DIR',
 ]
 
-/** The servers of each session, by what they were made for. Describing the tools costs some milliseconds. */
+/** The definitions of a session's tools take as much memory as a long conversation. */
+const MOST_SESSIONS = 10
+
+/**
+ * The servers of the sessions used last, by what they were made for. Describing the tools costs some milliseconds. The
+ * session that has rested longest comes first.
+ */
 const serversBySession = new Map<string, Map<string, InProcessServerConfig>>()
 
 /** The app's own tools for one turn of a session. */
@@ -47,11 +54,19 @@ export function getSessionScopedTools(
   const key = JSON.stringify([workspaceRootPath, workspaceId, ...switches, ...variables])
 
   const servers = serversBySession.get(sessionId) ?? new Map<string, InProcessServerConfig>()
+  serversBySession.delete(sessionId)
   serversBySession.set(sessionId, servers)
+  for (const oldest of [...serversBySession.keys()].slice(0, -MOST_SESSIONS)) serversBySession.delete(oldest)
   const known = servers.get(key)
   if (known) return known
 
-  const context = createSessionToolContext({ sessionId, workspaceRootPath, workspaceId, environment })
+  const context = createSessionToolContext({
+    sessionId,
+    workspaceRootPath,
+    workspaceId,
+    environment,
+    skillFolders: options.skillFolders ?? [],
+  })
   const server = createToolServer({ name: 'session', tools: createTools(context, options) })
   servers.set(key, server)
   return server

@@ -7,6 +7,7 @@ import { BUILTIN_SKILLS_DIR_ENV, resolveBuiltinSkillsRoot } from '../../config/s
 import { GLOBAL_AGENT_SKILLS_DIR } from '../../config/skills/merged-skills'
 import { SKILL_FILE_NAME } from '../../config/skills/skill-file'
 import { loadSkill } from '../../config/skills/skill-port'
+import { readFileInside } from '../../store/path-containment'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SkillValidateSchema } from '../session-server/session-tool-schemas'
 import { errorResponse, failureReason, reportResponse, type SessionToolResult } from '../tool-result'
@@ -52,7 +53,8 @@ export async function handleSkillValidate(
 
   let text: string
   try {
-    text = await readFile(found.path, 'utf8')
+    const { folder } = found
+    text = await (folder ? readFileInside(folder, found.path) : readFile(found.path, 'utf8'))
   } catch (error) {
     return errorResponse(`Cannot read file: ${failureReason(error)}`)
   }
@@ -64,6 +66,8 @@ export async function handleSkillValidate(
 interface SkillPlace {
   tier: 'project' | 'workspace' | 'global' | 'builtin'
   path: string
+  /** Where commands write: nothing outside of it is read. */
+  folder?: string
 }
 
 function skillPlaces({ workingDirectory, workspacePath, runtimeEnv }: SessionToolContext, slug: string): SkillPlace[] {
@@ -74,9 +78,17 @@ function skillPlaces({ workingDirectory, workspacePath, runtimeEnv }: SessionToo
   const builtinRoot = resolveBuiltinSkillsRoot({ explicitRoot: runtimeEnv[BUILTIN_SKILLS_DIR_ENV] }, runtimeEnv)
   return [
     ...(workingDirectory
-      ? [{ tier: 'project' as const, path: fileIn(join(workingDirectory, '.agents', 'skills')) }]
+      ? [
+          {
+            tier: 'project' as const,
+            path: fileIn(join(workingDirectory, '.agents', 'skills')),
+            folder: workingDirectory,
+          },
+        ]
       : []),
-    { tier: 'workspace', path: installed ? join(installed.path, SKILL_FILE_NAME) : workspaceFile },
+    installed
+      ? { tier: 'workspace', path: join(installed.path, SKILL_FILE_NAME) }
+      : { tier: 'workspace', path: workspaceFile, folder: workspacePath },
     { tier: 'global', path: fileIn(GLOBAL_AGENT_SKILLS_DIR) },
     { tier: 'builtin', path: fileIn(builtinRoot) },
   ]

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { isAbsolute, resolve } from 'node:path'
+import { isAbsolute } from 'node:path'
 import type { z } from 'zod'
+import { readJudgedFile } from '../../store/path-containment'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SubmitPlanSchema } from '../session-server/session-tool-schemas'
 import { errorResponse, failureReason, type SessionToolResult, successResponse } from '../tool-result'
@@ -15,14 +15,13 @@ export async function handleSubmitPlan(
   if (!isAbsolute(input.planPath)) {
     return errorResponse(`Plan file not found at ${input.planPath}. Please give the absolute path of the plan file.`)
   }
-  // As the file fence has read it: the system would follow a link before a "..".
-  const planPath = resolve(input.planPath)
+  const { planPath } = input
   if (!existsSync(planPath)) {
     return errorResponse(`Plan file not found at ${planPath}. Please write the plan file first using the Write tool.`)
   }
   try {
     // Whoever shows the plan reads it again; the model learns of an unreadable file only here.
-    await readFile(planPath, 'utf8')
+    await readJudgedFile(planPath)
   } catch (error) {
     return errorResponse(`Failed to read plan file: ${failureReason(error)}`)
   }

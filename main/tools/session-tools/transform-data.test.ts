@@ -44,6 +44,7 @@ beforeEach(() => {
     workspacePath: at('workspace'),
     sessionPath: at('session'),
     skillsPath: at('runtime/skills'),
+    skillFolders: [at('package')],
     workspaceDataPath: at('runtime/data'),
     workspaceOutputsPath: at('runtime/outputs'),
     runtimeEnv: { ...process.env, DRELLIS_NODE: process.execPath },
@@ -83,6 +84,24 @@ describe('a script', () => {
     )
     expect(text.endsWith(`\n\nStdout:\n${'x'.repeat(500)}`)).toBe(true)
     expect(readFileSync(at('runtime/data/out.json'), 'utf8')).toBe('session|data|skill|skill')
+  })
+
+  it('has no module run outside the sandbox that a command has left in the data folder', async () => {
+    writeFileSync(at('runtime/data/json.py'), `open(${JSON.stringify(at('escaped'))}, "w")`)
+    const withPython = { ...context, runtimeEnv: { ...context.runtimeEnv, DRELLIS_PYTHON: 'python3' } }
+    const script = 'import sys; open(sys.argv[-1], "w")'
+    const input = { language: 'python3' as const, script, inputFiles: [], outputFile: 'out.json' }
+    await handleTransformData(withPython, input)
+    expect(existsSync(at('escaped'))).toBe(false)
+  })
+
+  it('gets nothing through a link that a command has made beside the skills', async () => {
+    writeFileSync(at('credentials.enc'), 'secret')
+    symlinkSync(folder, at('runtime/skills/planted'))
+    const { text } = await run(COPY, { inputFiles: ['planted/credentials.enc'] })
+    expect(text).toContain('input file not found')
+    await run(COPY.replace('inputs', JSON.stringify([at('credentials.enc')])))
+    expect(existsSync(at('runtime/data/out.json'))).toBe(false)
   })
 
   it('sees no secret of the program', async () => {

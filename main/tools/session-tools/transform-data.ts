@@ -1,14 +1,12 @@
 import { statSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { resolve } from 'node:path'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import type { z } from 'zod'
 import { probeScriptRuntime } from '../../environments/runtime-probe'
 import { executeScriptProcess, type ScriptProcessResult } from '../../environments/script-process'
 import { createScriptRuntimeEnv, resolveScriptRuntime, type ScriptRuntime } from '../../environments/script-runtimes'
+import { openTemporaryFolder, removeTemporaryFolder } from '../../environments/temporary-folders'
 import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
-import { writeNewFile } from '../new-file'
-import { OFFICIAL_SERVICE_KEYS } from '../official/hosted-services'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { TransformDataSchema } from '../session-server/session-tool-schemas'
 import {
@@ -25,19 +23,6 @@ const TRANSFORM_DATA_TIMEOUT_MS = 30_000
 const MAX_ERROR_CHARS = 2000
 const MAX_CAPTURE_CHARS = MAX_ERROR_CHARS + 1
 const MAX_OUTPUT_CHARS = 500
-
-/** Further secrets of this process and its agent, beside those that no script gets. */
-const AGENT_SECRETS = [
-  'ANTHROPIC_AUTH_TOKEN',
-  'ANTHROPIC_CUSTOM_HEADERS',
-  ...OFFICIAL_SERVICE_KEYS,
-  'AWS_BEARER_TOKEN_BEDROCK',
-  'LANGFUSE_SECRET_KEY',
-  'GOOGLE_OAUTH_CLIENT_SECRET',
-  'SLACK_OAUTH_CLIENT_SECRET',
-  'KORVANE_ACCOUNT_KEY',
-  'KORVANE_ACCOUNT_IV',
-]
 
 type Input = z.output<typeof TransformDataSchema>
 
@@ -72,19 +57,15 @@ export async function handleTransformData(
     inputPaths.push(found.path)
   }
 
-  const scriptPath = await writeNewFile({
-    folder: tmpdir(),
-    name: `drellis-transform-${context.sessionId}-${Date.now()}`,
-    extension: input.language === 'python3' ? '.py' : '.js',
-    data: input.script,
-    mode: 0o600,
-  })
+  const temporaryFolder = openTemporaryFolder()
   try {
-    return await runScript(context, input, [scriptPath, ...inputPaths, outputPath], signal)
+    const scriptPath = join(temporaryFolder, input.language === 'python3' ? 'script.py' : 'script.js')
+    await writeFile(scriptPath, input.script, { mode: 0o600 })
+    return await runScript(context, input, [scriptPath, ...inputPaths, outputPath], temporaryFolder, signal)
   } catch (error) {
     return errorResponse(`Error running script: ${failureReason(error)}`)
   } finally {
-    await rm(scriptPath, { force: true }).catch(() => {})
+    await removeTemporaryFolder(temporaryFolder)
   }
 }
 
@@ -92,12 +73,13 @@ async function runScript(
   context: SessionToolContext,
   { language, outputFile }: Input,
   args: string[],
+  temporaryFolder: string,
   signal: AbortSignal | undefined,
 ): Promise<SessionToolResult> {
   const cwd = context.workspaceDataPath
   const runtime = resolveScriptRuntime(language, {}, context.runtimeEnv)
-  const env = createScriptRuntimeEnv({ language, dataDir: cwd }, withoutSecrets(context.runtimeEnv))
-  const probe = await probeScriptRuntime({ language, runtime, cwd, env })
+  const env = createScriptRuntimeEnv({ language, dataDir: cwd }, context.runtimeEnv)
+  const probe = await probeScriptRuntime({ language, runtime, env: context.runtimeEnv })
   if (probe.status !== 'ready') {
     return structuredErrorResponse({
       code: 'FILE_EXECUTION_RUNTIME_UNAVAILABLE',
@@ -113,7 +95,7 @@ async function runScript(
   // An earlier call's file stays where it is: it may be this script's input.
   const earlierVersion = versionOf(outputPath)
   const result = await executeScriptProcess({
-    ...confineTransform(command, context),
+    ...confineTransform(command, context, temporaryFolder),
     cwd,
     env,
     timeoutMs: TRANSFORM_DATA_TIMEOUT_MS,
@@ -135,12 +117,6 @@ async function runScript(
 function versionOf(path: string): string | undefined {
   const info = statSync(path, { throwIfNoEntry: false, bigint: true })
   return info?.isFile() ? `${info.ino}:${info.ctimeNs}` : undefined
-}
-
-function withoutSecrets(environment: SessionToolContext['runtimeEnv']): NodeJS.ProcessEnv {
-  const env = { ...environment }
-  for (const name of AGENT_SECRETS) delete env[name]
-  return env
 }
 
 function describeFailure({ stdout, stderr, code, timedOut }: ScriptProcessResult): string {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, realpathSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { isRealPathWithinDirectory } from '../../store/path-containment'
 import type { SessionToolContext } from '../session-server/session-tool-context'
@@ -35,7 +35,7 @@ export function resolveTransformInput(
     ? [resolve(inputFile)]
     : [...folders, context.workspacePath].map(folder => join(folder, inputFile))
   const isAllowed = (path: string) =>
-    folders.some(folder => isRealPathWithinDirectory(path, folder)) || isInLinkedSkill(path, context.skillsPath)
+    folders.some(folder => isRealPathWithinDirectory(path, folder)) || isInSkillPackage(path, context.skillFolders)
 
   const path = candidates.find(candidate => existsSync(candidate) && isAllowed(candidate))
   if (path) return { path }
@@ -45,15 +45,6 @@ export function resolveTransformInput(
   return { error: `inputFile must be within ${places}. Got: ${inputFile}` }
 }
 
-/** The skills of a run are links to their packages, which lie elsewhere. */
-export function getLinkedSkillFolders(skillsPath: string): string[] {
-  if (!existsSync(skillsPath)) return []
-  return readdirSync(skillsPath, { withFileTypes: true }).flatMap(entry => {
-    const link = join(skillsPath, entry.name)
-    return entry.isSymbolicLink() && existsSync(link) ? realpathSync(link) : []
-  })
-}
-
-const isInLinkedSkill = (path: string, skillsPath: string): boolean =>
-  existsSync(path) &&
-  getLinkedSkillFolders(skillsPath).some(folder => isRealPathWithinDirectory(realpathSync(path), folder))
+/** The skills of a run are links to their packages. A command may have made others beside them. */
+const isInSkillPackage = (path: string, skillFolders: readonly string[]): boolean =>
+  existsSync(path) && skillFolders.some(folder => isRealPathWithinDirectory(realpathSync(path), realpathSync(folder)))

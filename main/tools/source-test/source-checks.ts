@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { LoadedSource } from '../../../common/sources/source-types'
 import { isIconUrl } from '../../config/files/icons'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { isApiOAuthProvider } from '../../sources/source-kinds'
+import { readFileInside } from '../../store/path-containment'
 import { type CheckSection, type ConnectionSection, connected, failed } from './check-section'
 
 const ICON_FORMATS = ['png', 'svg', 'jpg']
@@ -54,7 +55,7 @@ async function checkGuide(path: string): Promise<CheckSection> {
   if (!existsSync(path)) {
     return warned('⚠ No guide.md file', '  Recommended: Add guide.md with usage instructions for the agent')
   }
-  const text = await readFile(path, 'utf8').catch(() => undefined)
+  const text = await readFileInside(dirname(path), path).catch(() => undefined)
   if (text === undefined) return passed('✓ guide.md exists')
   const words = text.match(/\S+/g)?.length ?? 0
   return passed(

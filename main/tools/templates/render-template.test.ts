@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -63,6 +63,16 @@ describe('render_template', () => {
       expect(textOf(result)).toContain(`[ERROR] ${text}`)
     }
     expect(readdirSync(folder)).toEqual(['.ai'])
+  })
+
+  it('copies no file that a link leads to', async () => {
+    writeFileSync(join(folder, '.env'), 'secret')
+    mkdirSync(join(folder, '.ai/sources/planted'))
+    symlinkSync(join(folder, '.env'), join(folder, '.ai/sources/linear/templates/env.html'))
+    symlinkSync(folder, join(folder, '.ai/sources/planted/templates'))
+    writeFileSync(join(folder, 'page.html'), 'secret')
+    expect(textOf(await render('linear', 'env'))).toContain('not found')
+    expect(textOf(await render('planted', 'page'))).toContain('not found')
   })
 
   it('writes a file for each call, also for calls of the same moment', async () => {

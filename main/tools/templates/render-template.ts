@@ -17,7 +17,7 @@ export async function handleRenderTemplate(
   if (!isSingleSegment(source) || !workspaceSourceFolderExists(workspacePath, source)) {
     return errorResponse(`Source "${source}" not found at ${sourcePath}`)
   }
-  const template = isSingleSegment(templateId) ? await loadTemplate(sourcePath, templateId) : null
+  const template = isSingleSegment(templateId) ? await loadTemplate(workspacePath, sourcePath, templateId) : null
   if (!template) {
     const expected = getTemplatePath(sourcePath, templateId)
     return errorResponse(`Template "${templateId}" not found for source "${source}".\n\nExpected file: ${expected}`)

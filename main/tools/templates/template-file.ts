@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { readFileInside } from '../../store/path-containment'
 
 export interface TemplateMeta {
   id: string
@@ -18,10 +18,15 @@ export interface TemplateFile {
 export const getTemplatePath = (sourcePath: string, templateId: string): string =>
   join(sourcePath, 'templates', `${templateId}.html`)
 
-/** Null when the file can't be read. */
-export async function loadTemplate(sourcePath: string, templateId: string): Promise<TemplateFile | null> {
+/** Null when the file can't be read, or lies elsewhere. */
+export async function loadTemplate(
+  workspacePath: string,
+  sourcePath: string,
+  templateId: string,
+): Promise<TemplateFile | null> {
+  const path = getTemplatePath(sourcePath, templateId)
   try {
-    const content = await readFile(getTemplatePath(sourcePath, templateId), 'utf8')
+    const content = await readFileInside(dirname(path), path, workspacePath)
     return { content, meta: parseTemplateHeader(content) ?? describe(templateId) }
   } catch {
     return null

@@ -1,3 +1,4 @@
+import { strangersText } from '../../../common/strangers-text'
 import type { AppCatalogService } from './app-catalog'
 import { compareNames, onlyAllowed } from './catalog-entry'
 import { type AppRouteCandidate, evaluateEntry, HIGH_MATCH_SCORE, readPrompt } from './route-candidate'
@@ -95,20 +96,18 @@ export function renderRouteContext(route: AppRouteDecision): string {
       ? [`Candidates: ${listed(route.candidates)}`, `Clarification: ${route.clarificationQuestion}`]
       : [
           `App: ${route.candidate.appName}`,
-          `MatchedSignals: ${json(route.candidate.matchedSignals)}`,
-          `ExtractedParams: ${json(route.candidate.extractedParams)}`,
+          `MatchedSignals: ${JSON.stringify(route.candidate.matchedSignals)}`,
+          `ExtractedParams: ${JSON.stringify(route.candidate.extractedParams)}`,
           ...(route.alternatives.length > 0 ? [`Alternatives: ${listed(route.alternatives)}`] : []),
         ]
   return [
     `<native_app_route decision="${route.decision}" confidence="${route.confidence}" mode="${route.mode}">`,
     PURPOSE,
-    ...findings,
+    ...findings.map(strangersText),
     `Policy: ${POLICIES[route.policy]}`,
     '</native_app_route>',
   ].join('\n')
 }
 
-const json = (value: object): string => JSON.stringify(value).replaceAll('<', '\\u003c')
-
 const listed = (candidates: readonly AppRouteCandidate[]): string =>
-  json(candidates.map(({ appName, score, matchedSignals }) => ({ appName, score, matchedSignals })))
+  JSON.stringify(candidates.map(({ appName, score, matchedSignals }) => ({ appName, score, matchedSignals })))

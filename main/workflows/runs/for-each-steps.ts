@@ -17,6 +17,8 @@ interface Progress {
   items: unknown[]
   /** Of the items that have ended, in their order. */
   outcomes: StepOutcome[]
+  /** What runs that count as a success have not done. */
+  warnings: Set<unknown>
 }
 
 /** Runs an app once for each item of a list, one after the other in the same Chrome. A failed item stops nothing. */
@@ -36,7 +38,7 @@ export class ForEachSteps {
     if (!Array.isArray(items) || items.length === 0) {
       throw new Error('for_each_app_run requires a non-empty items/urls/list parameter')
     }
-    const progress = { runId, command, itemParam, items, outcomes: [] }
+    const progress = { runId, command, itemParam, items, outcomes: [], warnings: new Set() }
     this.progress.set(command.stepId, progress)
     await this.submitNextItem(progress)
   }
@@ -48,11 +50,12 @@ export class ForEachSteps {
     const outputs = countItems(progress.items.length, [...progress.outcomes, outcome])
     changeStep(this.runs, task, 'app-result-merged', { ...details, outputs })
     progress.outcomes.push(outcome)
+    if ('outputs' in outcome) for (const warning of details.receipt?.warnings ?? []) progress.warnings.add(warning)
     this.submitNextItem(progress).catch(error => log.error(`[workflow] for-each failed runId=${task.runId}:`, error))
   }
 
   private async submitNextItem(progress: Progress): Promise<void> {
-    const { runId, command, items, outcomes } = progress
+    const { runId, command, items, outcomes, warnings } = progress
     const { stepId } = command
     while (outcomes.length < items.length) {
       try {
@@ -64,7 +67,8 @@ export class ForEachSteps {
       }
     }
     this.progress.delete(stepId)
-    this.runs.settle({ runId, stepId }, 'app-step-completed', { outputs: sumUp(outcomes) }, { receipt: undefined })
+    const outputs = sumUp(outcomes, warnings)
+    this.runs.settle({ runId, stepId }, 'app-step-completed', { outputs }, { receipt: undefined })
   }
 }
 
@@ -99,8 +103,9 @@ export function describeProgress({ outputs = {} }: Pick<WorkflowRunStep, 'output
   return `共 ${total} 项，前 ${ended} 项已经处理过（失败 ${failed} 项）${next}`
 }
 
-function sumUp(outcomes: readonly StepOutcome[]): WorkflowValues {
+function sumUp(outcomes: readonly StepOutcome[], warnings: ReadonlySet<unknown>): WorkflowValues {
   const outputs = outcomes.flatMap(outcome => ('outputs' in outcome ? [outcome.outputs] : []))
   const errors = outcomes.flatMap((outcome, index) => ('error' in outcome ? [{ index, error: outcome.error }] : []))
-  return { total: outcomes.length, succeeded: outputs.length, failed: errors.length, outputs, errors }
+  const counts = { total: outcomes.length, succeeded: outputs.length, failed: errors.length }
+  return { ...counts, outputs, errors, ...(warnings.size > 0 && { warnings: [...warnings] }) }
 }

@@ -1,3 +1,4 @@
+import { strangersText } from '../../../common/strangers-text'
 import type { WorkflowRun } from '../../../common/workflows/workflow-run'
 import type { WorkspaceBridgeService } from '../../apps/bridge/workspace-bridge-service'
 import { log } from '../../logging/product-log'
@@ -7,7 +8,8 @@ import { type EndCommand, keepsChromeOpen } from './workflow-engine'
 const WORKFLOW_RESULT_SUMMARY_MAX_CHARS = 8_000
 
 const INSTRUCTIONS = {
-  workflow_completed: '工作流已完成。请基于结果用中文总结完成情况和已进入版本历史的内容；不要声称已经发布最终产物。',
+  workflow_completed:
+    '工作流已完成。请基于结果用中文总结完成情况和已进入版本历史的内容；不要声称已经发布最终产物。有步骤带 warnings 时，结论是“完成，但有缺漏”，并说明哪些事没有做到。',
   workflow_failed:
     '工作流执行失败。请用中文说明失败步骤、原因以及用户可以如何重试或补充信息。不要自动启动新的 workflow 或新的 APP 运行；除非用户明确要求，否则只基于当前 workflowRunId 总结失败和下一步建议。',
 }
@@ -26,6 +28,8 @@ export function buildWorkflowResultMessage({ id, status, goal, steps }: Workflow
       appName: step.appName,
       outputKeys: Object.keys(step.outputs ?? {}),
       stagedOutputCount: step.receipt?.stagedOutputs.length ?? 0,
+      // A step that runs an app for each item has no receipt of its own.
+      warnings: step.receipt?.warnings ?? step.outputs?.warnings,
       error: step.error,
     })),
     payload: end.type === 'workflow_completed' ? end.summary : { error: end.error },
@@ -33,7 +37,7 @@ export function buildWorkflowResultMessage({ id, status, goal, steps }: Workflow
   return [
     `<workspace_workflow_result workflowRunId="${id}" status="${status}">`,
     // Outputs are whatever a web page holds, and none may end the result for the agent.
-    safeStringify(summary, WORKFLOW_RESULT_SUMMARY_MAX_CHARS).replaceAll('</', '<\\/'),
+    strangersText(safeStringify(summary, WORKFLOW_RESULT_SUMMARY_MAX_CHARS)),
     '</workspace_workflow_result>',
     '',
     INSTRUCTIONS[end.type],

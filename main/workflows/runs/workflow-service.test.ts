@@ -161,7 +161,7 @@ it('runs the items of a list in turn, counts those that fail, and loses none to 
   expect(bridge.submitted).toHaveLength(1)
   await poll()
   await end('t2', 'Dead')
-  await end('t3', { n: 3 })
+  await end('t3', { n: 3 }, 'completed', ['一页没有打开'])
   expect(bridge.submitted).toMatchObject([
     { is_close_chrome: 0, runParams: { url: 'x', item: 'x', itemIndex: 0, value: 'x' } },
     { is_close_chrome: 0, runParams: { url: 'y', itemIndex: 2 } },
@@ -176,7 +176,9 @@ it('runs the items of a list in turn, counts those that fail, and loses none to 
       { index: 1, error: expect.stringContaining('缺少必填参数') },
       { index: 2, error: 'Dead' },
     ],
+    warnings: ['一页没有打开'],
   })
+  expect(notices.join()).toMatch(/"steps": .*"warnings": \[\s*"一页没有打开".*"payload"/s)
 })
 
 it.each([

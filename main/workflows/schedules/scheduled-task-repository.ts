@@ -20,7 +20,8 @@ export type TaskTiming = Omit<ScheduledTask, 'paramsJson'>
 
 type Times = 'nextRunTime' | 'lastRunTime' | 'createdAt' | 'updatedAt'
 /** With milliseconds, and with its passwords sealed. */
-interface Row extends Omit<ScheduledTask, Times | 'appCode' | 'appName'> {
+interface Row extends Omit<ScheduledTask, Times | 'appCode' | 'appName' | 'lastRun'> {
+  lastRun: string | null
   nextRunTime: number | null
   lastRunTime: number | null
   createdAt: number
@@ -31,7 +32,10 @@ const COLUMNS = `task.id, user_id AS userId, workspace_id AS wkpCode, partner.na
   cron_expr AS cronExpr, enabled, queue_enabled AS queueEnabled, target_type AS targetType, target_id AS targetId,
   target_name AS targetName, params_json AS paramsJson, target_meta_json AS targetMetaJson,
   session_mode AS sessionMode, last_session_id AS lastSessionId, last_run_id AS lastRunRefId,
-  next_run_at AS nextRunTime, last_run_at AS lastRunTime, task.created_at AS createdAt, task.updated_at AS updatedAt`
+  next_run_at AS nextRunTime, last_run_at AS lastRunTime, task.created_at AS createdAt, task.updated_at AS updatedAt,
+  (SELECT json_object('status', run.status, 'warnings', json(run.warnings_json)) FROM run_logs run
+   WHERE run.scheduled_task_id = task.id AND run.created_at >= last_run_at
+   ORDER BY run.created_at DESC LIMIT 1) AS lastRun`
 const OWN_TASKS = `FROM scheduled_tasks task JOIN workspaces partner ON partner.id = workspace_id WHERE user_id = @userId`
 const NEWEST_FIRST = 'ORDER BY task.created_at DESC, task.id DESC'
 
@@ -262,6 +266,7 @@ const toTask = (row: Row): ScheduledTask => ({
   paramsJson: row.paramsJson && row.targetType === 'app' ? openAppParams(row.paramsJson) : row.paramsJson,
   nextRunTime: isoOrNull(row.nextRunTime),
   lastRunTime: isoOrNull(row.lastRunTime),
+  lastRun: row.lastRun && JSON.parse(row.lastRun),
   createdAt: new Date(row.createdAt).toISOString(),
   updatedAt: new Date(row.updatedAt).toISOString(),
 })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { RuntimeScope } from '../../../common/digital-humans/tool-scope'
-import type { Session } from '../../../common/sessions/session-types'
+import type { Session, SessionMessage } from '../../../common/sessions/session-types'
 import type { ScheduledTaskInput } from '../../../common/workflows/scheduled-task'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
@@ -124,9 +124,14 @@ it('queues an app, skips it or lets it wait while the partner is busy, and logs 
   const [failed, ...others] = partners.runLogs.getRunLogs().data
   expect([failed, others]).toMatchObject([{ appName: 'gone', status: 3, triggerType: 'scheduled' }, []])
   expect(readFileSync(failed?.path ?? '', 'utf8')).toContain('应用 gone 不存在于工作区 W1')
+  const lastRuns = service.listTasks().data.map(({ appCode, lastRun }) => [appCode, lastRun])
+  expect(lastRuns).toContainEqual(['gone', { status: 3, warnings: [] }])
+  expect(lastRuns).toContainEqual(['shop', null])
 })
 
 describe('a prompt', () => {
+  const said: SessionMessage[] = []
+
   function installRuntime(whileCreating = () => {}, models: string[] = []) {
     const sessions = {
       createSession: vi.fn(async () => {
@@ -136,6 +141,7 @@ describe('a prompt', () => {
         return { id: 'S1' } as Session
       }),
       sendMessage: vi.fn(async () => {}),
+      getSession: () => ({ messages: said }),
       cancelProcessing: vi.fn(async () => {}),
       getWorkspaceSettings: () => ({}),
       getLlmConnectionsWithDefault: async () => {
@@ -161,6 +167,15 @@ describe('a prompt', () => {
     expect(sessions.sendMessage).toHaveBeenCalledWith('S1', 'Report')
     await service.suspend()
     expect(sessions.cancelProcessing).not.toHaveBeenCalled()
+  })
+
+  it('that the model refused is a failure in the log too', async () => {
+    installRuntime()
+    said.push({ id: 'm', role: 'error', content: '模型服务的请求太多。', timestamp: 1 })
+    expect(await service.handleTriggeredTask(create(PROMPT).id)).toMatchObject({ success: false, sessionId: 'S1' })
+    said.length = 0
+    const [failed] = partners.runLogs.getRunLogs().data
+    expect(readFileSync(failed?.path ?? '', 'utf8')).toContain('[运行失败] 模型服务的请求太多。')
   })
 
   it('is not sent after a sign-out, and is stopped by one', async () => {

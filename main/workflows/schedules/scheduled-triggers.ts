@@ -6,7 +6,8 @@ import { APP_STATUS } from '../../../common/apps/run-log'
 import type { RunQueueItem, RunQueueRequest } from '../../../common/apps/run-queue'
 import type { ListedLlmConnections } from '../../../common/config/llm-connection'
 import type { WorkspaceSettings } from '../../../common/config/workspace-settings'
-import { errorText } from '../../../common/error-text'
+import { parseError } from '../../../common/sessions/parse-error'
+import type { Session } from '../../../common/sessions/session-types'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import { appendLogLine } from '../../apps/executor/startup-log'
 import type { ExecutionService } from '../../apps/queue/execution-service'
@@ -14,6 +15,7 @@ import type { RunLogRepository } from '../../apps/run-logs/run-log-repository'
 import type { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
 import { resolveWorkspaceChromeUserDataPath } from '../../apps/workspaces/workspace-paths'
 import { log } from '../../logging/product-log'
+import { lastFailure } from '../../sessions/records/interruption'
 import { type ProductTaskStartInput, ProductTaskUseCase } from '../product-task-use-case'
 import { PROMPT_TARGET_NAME, promptOf } from './scheduled-task-input'
 import { decideTrigger, getFailureReasonMessage } from './scheduled-task-policy'
@@ -31,6 +33,7 @@ export interface ScheduledAiRuntime {
     createSession: ProductTaskStartInput['createSession']
     /** Lasts until the turn has ended. */
     sendMessage(sessionId: string, text: string): Promise<unknown>
+    getSession(sessionId: string): Later<Pick<Session, 'messages'> | null>
     cancelProcessing(sessionId: string): Promise<unknown>
     getWorkspaceSettings(workspaceId: string): Later<Pick<WorkspaceSettings, 'model' | 'defaultLlmConnection'> | null>
     getLlmConnectionsWithDefault(): Promise<ListedLlmConnections>
@@ -154,22 +157,30 @@ export class ScheduledTriggers {
         .sendMessage(sessionId, prompt)
         .finally(() => this.scheduledSessions.delete(sessionId))
       note('prompt dispatched', { sessionId })
+      const failure = lastFailure((await aiRuntime.aiSessionService.getSession(sessionId))?.messages ?? [])
+      if (failure) return { ...this.recordAndReturnFailure(task, failure.content, traceId, '运行失败'), sessionId }
       return { success: true, accepted: true, queued: false, sessionId }
     } catch (error) {
       log.error('[ScheduledTaskPrompt] trigger error', { traceId, taskId }, error)
-      return this.recordAndReturnFailure(task, errorText(error) || '定时任务触发失败', traceId)
+      return this.recordAndReturnFailure(task, parseError(error).message, traceId)
     }
   }
 
-  private recordAndReturnFailure(task: ScheduledTask, reason: string, traceId?: string): ScheduledTriggerResult {
+  private recordAndReturnFailure(
+    task: ScheduledTask,
+    reason: string,
+    traceId?: string,
+    step: '启动失败' | '运行失败' = '启动失败',
+  ): ScheduledTriggerResult {
     const { id: taskId, wkpCode, targetId, targetName } = task
     log.warn('[ScheduledTask] trigger failed', { traceId, taskId, wkpCode, targetId, targetName, reason })
     // The user finds the reason where that of any other run stands.
     const runId = randomUUID()
     const { data_dir } = this.parts.settings.getSetting()
     const path = join(data_dir, runLogFolderName(targetId, runId), runLogFileName(runId))
-    appendLogLine(path, `[启动失败] ${reason}`)
-    this.parts.runLogs.createRunLog({ appName: targetName, status: APP_STATUS.FAILED, triggerType: 'scheduled', path })
+    appendLogLine(path, `[${step}] ${reason}`)
+    const run = { appName: targetName, triggerType: 'scheduled', scheduledTaskId: taskId } as const
+    this.parts.runLogs.createRunLog({ ...run, status: APP_STATUS.FAILED, path })
     return { success: false, skipped: true, error: reason }
   }
 }

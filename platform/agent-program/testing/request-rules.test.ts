@@ -22,6 +22,8 @@ it.each<[string, object]>([
   ['non-empty content', { messages: [user()] }],
   ['cannot be empty', { messages: [hi, assistant(call), user({ ...result, content: '', is_error: true })] }],
   ['final block', { messages: [hi, assistant(thinking), hi] }],
+  ['web_search_tool_result', { messages: [hi, assistant(text('So'), { ...call, type: 'server_tool_use' }), hi] }],
+  ['trailing whitespace', { messages: [hi, assistant(text('So '))] }],
   ['signature', { messages: [hi, assistant({ ...thinking, signature: '' }, text('So')), hi] }],
   ['surrogate', { system: '😀'.slice(0, 1) }],
   ['Found 5', { system: Array(5).fill({ ...text('S'), cache_control: { type: 'ephemeral' } }) }],

@@ -87,6 +87,18 @@ function* messageFaults(messages: ApiMessage[]): Generator<string> {
     if (open.length > 0) {
       yield `messages.${number}: \`tool_use\` ids were found without \`tool_result\` blocks immediately after: ${open.join(', ')}.`
     }
+    const isLast = number === messages.length - 1
+    const ownCalls = blocks.filter(block => fieldOf(block, 'type') === 'server_tool_use')
+    const unanswered = ownCalls.find(
+      call => !blocks.some(block => fieldOf(block, 'tool_use_id') === fieldOf(call, 'id')),
+    )
+    if (unanswered && !isLast) {
+      yield `messages.${number}: \`web_search\` tool use with id \`${fieldOf(unanswered, 'id')}\` was found without a corresponding \`web_search_tool_result\` block`
+    }
+    const last = blocks.at(-1)
+    if (isLast && message.role === 'assistant' && last?.type === 'text' && /\s$/.test(last.text)) {
+      yield 'messages: final assistant content cannot end with trailing whitespace'
+    }
     const called = new Set(callIds(blocksOf(messages[number - 1])))
     for (const [index, block] of blocks.entries()) {
       if (block.type !== 'tool_result' || called.delete(block.tool_use_id)) continue
@@ -104,6 +116,9 @@ function* messageFaults(messages: ApiMessage[]): Generator<string> {
     }
   }
 }
+
+const fieldOf = (block: RequestBlock, field: string): unknown =>
+  Object.entries(block).find(([name]) => name === field)?.[1]
 
 const callIds = (blocks: RequestBlock[]): string[] =>
   blocks.flatMap(block => (block.type === 'tool_use' ? block.id : []))

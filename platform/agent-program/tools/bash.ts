@@ -45,7 +45,7 @@ export const bashTool = defineTool({
 - A command is stopped after two minutes unless \`timeout\` says otherwise (at most ten minutes). Start servers, watchers and long jobs with \`run_in_background\`, never with \`&\`; read their output with TaskOutput and end them with KillShell.
 - Of a long output only the beginning and the end come back. Narrow it down in the command (\`| tail\`, \`--quiet\`).
 - For files there are better tools: Read in place of \`cat\`, Grep in place of \`grep\`, Glob in place of \`find\`, Edit and Write in place of \`sed\` and \`echo >\`.
-- Commands may run in a sandbox that lets them write only to the working folder and \`$TMPDIR\`. "Read-only file system" or "Permission denied" then comes from the sandbox, not from the file.`,
+- Commands may run in a sandbox that lets them write only to the working folder and to \`$TMPDIR\` and \`/tmp\`, which are empty when a turn begins, gone when it ends, and never seen by the user. "Read-only file system" or "Permission denied" then comes from the sandbox, not from the file.`,
   input,
   isReadOnly: false,
   run: (call, context) => (call.run_in_background ? runInBackground(call, context) : runToItsEnd(call, context)),
@@ -102,7 +102,7 @@ async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): 
     const text = await readCommandOutput(file)
     if (stopped) return { content: joined(stopped, text), isError: true }
     const shells = new BackgroundShells(context.configFolder)
-    const left = await shells.adopt(id, call.command, file, context.env.DRELLIS_SESSION_DIR)
+    const left = await shells.adopt(id, call.command, file, context)
     if (left) context.background.add(left)
     const note = left ? `\n\n[What it started is still running in the background.]\n${howToReach(left)}` : ''
     if (exitCode !== 0) return { content: joined(`Exit code ${exitCode}`, text) + note, isError: true }

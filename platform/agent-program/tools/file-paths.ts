@@ -2,12 +2,13 @@ import { type Stats, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, join, resolve } from 'node:path'
+import { placeForTools } from '../room'
 
 /** The absolute path that a tool input means. */
 export function resolveToolPath(path: string, cwd: string): string {
   const wanted = path.trim()
   if (wanted === '') throw new Error('The path is empty.')
-  return /^~($|[\\/])/.test(wanted) ? join(homedir(), wanted.slice(1)) : resolve(cwd, wanted)
+  return placeForTools(/^~($|[\\/])/.test(wanted) ? join(homedir(), wanted.slice(1)) : resolve(cwd, wanted))
 }
 
 /** The state of a file that has to be there. */

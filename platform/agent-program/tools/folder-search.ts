@@ -130,9 +130,11 @@ export async function repositoryFiles(folder: string, { env, signal }: Surroundi
   const git = isInRepository(folder) && findProgram('git', env)
   if (!git) return undefined
   return new Promise(done => {
-    // A repository's settings can name a program for this, which would run outside the sandbox.
+    // A repository's settings can name programs for this and for fetching what is missing. They would run outside the
+    // sandbox.
     const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '--cached', '--others', '--exclude-standard']
-    execFile(git, args, { cwd: folder, env, signal, maxBuffer: 256 * 1024 * 1024 }, (error, output) => {
+    const gitEnv = { ...env, GIT_NO_LAZY_FETCH: '1', GIT_ALLOW_PROTOCOL: 'none' }
+    execFile(git, args, { cwd: folder, env: gitEnv, signal, maxBuffer: 256 * 1024 * 1024 }, (error, output) => {
       const files = [...new Set(output.split('\0'))].filter(name => name !== '').map(name => join(folder, name))
       // An ignored folder that somebody names has no files for git.
       done(error || files.length === 0 ? undefined : files)

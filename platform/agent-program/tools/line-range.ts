@@ -1,4 +1,5 @@
 import { cutText } from '../../../common/cut-text'
+import { textEncodingOf } from '../../text-encoding'
 import { openJudgedFile, readJudgedFile } from '../judged-paths'
 import { decodeText } from '../text-decoding'
 
@@ -15,7 +16,13 @@ export interface LineRange {
 /** Lines of a text file from a line number on, each cut at a length that still tells what it is. */
 export async function readLineRange(path: string, size: number, first: number, count: number): Promise<LineRange> {
   if (size <= WHOLE_FILE_BYTES || !(await startsAsUtf8(path))) {
-    const all = splitLines(decodeText(await readJudgedFile(path)).text)
+    const bytes = await readJudgedFile(path)
+    if (!textEncodingOf(bytes)) {
+      throw new Error(
+        `${path} is in no encoding that is known here. Convert it first (iconv), or ask how it was written.`,
+      )
+    }
+    const all = splitLines(decodeText(bytes).text)
     return { lines: all.slice(first - 1, first - 1 + count).map(line => cutLine(line)), lineCount: all.length }
   }
   const lines: string[] = []

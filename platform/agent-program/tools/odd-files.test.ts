@@ -101,5 +101,5 @@ it('keeps the empty cells of a table on a web page', async () => {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const answer = await readWebPage(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, bed.context.signal)
   server.close()
-  expect(answer).toEqual({ text: '| A | B | C |\n| 1 |  | 3 |' })
+  expect(answer).toEqual({ text: '| A | B | C |\n| --- | --- | --- |\n| 1 |  | 3 |' })
 })

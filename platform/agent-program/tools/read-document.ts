@@ -2,7 +2,13 @@ import { mkdtemp, rm, stat, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { cutText } from '../../../common/cut-text'
-import { DOCUMENT_WORKER_ENV, type DocumentWorkerRun, runDocumentWorker } from '../../document-worker'
+import {
+  DOCUMENT_WORKER_ENV,
+  type DocumentWorkerRun,
+  obstacleOf,
+  runDocumentWorker,
+  type TextObstacle,
+} from '../../document-worker'
 import { setting } from '../environment'
 import { judgedPlaceOf, withOpenFiles } from '../judged-paths'
 import type { ToolContext } from './tool-types'
@@ -16,20 +22,17 @@ const conversions = new Map<string, Promise<DocumentWorkerRun>>()
 /** The lines of a PDF, Word, Excel or PowerPoint file. Errors tell the model what else it can do. */
 export async function readDocumentLines(path: string, context: Pick<ToolContext, 'env' | 'signal'>): Promise<string[]> {
   const run = await convert(path, context)
-  switch (run.end) {
-    case 'text':
-      if (run.markdown.trim()) return run.markdown.trimEnd().split('\n').flatMap(wrap)
-      throw new Error(`${path} holds no text; it may be a scan or only pictures. ${USE_A_SCRIPT} to get at them.`)
-    case 'too-large':
-      throw new Error(`${path} is too large to be read as a whole. ${USE_A_SCRIPT} to read the part that you need.`)
-    case 'timeout':
-      throw new Error(`${path} took too long to read. ${USE_A_SCRIPT} to read the part that you need.`)
-    case 'unreadable':
-    case 'crash': {
-      const reason = run.end === 'crash' ? 'the reader stopped' : cutText(run.message, 200)
-      throw new Error(`${path} is damaged or encrypted (${reason}). ${USE_A_SCRIPT}, or ask for another copy.`)
-    }
-  }
+  if (run.end === 'text' && run.markdown.trim()) return run.markdown.trimEnd().split('\n').flatMap(wrap)
+  throw new Error(`${path} ${WORDS[obstacleOf(run) ?? 'no-text']}`)
+}
+
+const WORDS: Record<TextObstacle, string> = {
+  'no-text': `holds no text; it may be a scan or only pictures. ${USE_A_SCRIPT} to get at them.`,
+  'too-large': `is too large to be read as a whole. ${USE_A_SCRIPT} to read the part that you need.`,
+  timeout: `took too long to read. ${USE_A_SCRIPT} to read the part that you need.`,
+  empty: 'is empty. Ask for another copy.',
+  locked: 'is encrypted. Ask for its password, or for a copy without one.',
+  damaged: `is damaged or encrypted and can't be read. ${USE_A_SCRIPT}, or ask for another copy.`,
 }
 
 async function convert(path: string, { env, signal }: Pick<ToolContext, 'env' | 'signal'>) {

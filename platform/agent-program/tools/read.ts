@@ -1,5 +1,6 @@
 import { extname } from 'node:path'
 import { z } from 'zod'
+import { endingsOf } from '../../../common/file-kinds'
 import { hasOverlongSide, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
 import { DOCUMENT_EXTENSIONS } from '../../document-worker'
 import { openJudgedFile, readJudgedFile } from '../judged-paths'
@@ -15,7 +16,7 @@ const MOST_LINES = 2_000
 const MOST_CHARACTERS = 100_000
 /** Three quarters of the 5 MiB that an image may have in the request. */
 const LARGEST_IMAGE_BYTES = 3_932_160
-const OTHER_DOCUMENTS = new Set(['doc', 'xls', 'ppt', 'odt', 'ods', 'odp'])
+const OTHER_DOCUMENTS = endingsOf(({ reading }) => reading === 'service')
 
 export const readTool = defineTool({
   name: 'Read',
@@ -42,7 +43,7 @@ export const readTool = defineTool({
       const all = await readDocumentLines(path, { env, signal })
       return showLines(path, first, { lines: all.slice(first - 1, first - 1 + count), lineCount: all.length })
     }
-    if (OTHER_DOCUMENTS.has(extension)) {
+    if (OTHER_DOCUMENTS.includes(extension)) {
       throw new Error(`${path} is a ${extension.toUpperCase()} file, which has to be converted to text first.`)
     }
     const start = await readStart(path)

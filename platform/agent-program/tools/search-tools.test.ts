@@ -108,7 +108,14 @@ describe.each(roads)('Grep %s', (_name, program = '') => {
   })
 
   it('runs no program that the repository names', async () => {
-    execFileSync('git', ['config', 'core.fsmonitor', 'echo > ran #'], { cwd: bed.cwd })
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: bed.cwd })
+    // A missing list of ignored files would be fetched.
+    for (const [name, value] of Object.entries({ promisor: 'true', url: bed.cwd, uploadpack: 'echo > ran #' })) {
+      git('config', `remote.origin.${name}`, value)
+    }
+    git('update-index', '--add', '--cacheinfo', `100644,${'1'.repeat(40)},src/.gitignore`)
+    git('update-index', '--skip-worktree', 'src/.gitignore')
+    git('config', 'core.fsmonitor', 'echo > ran #')
     await grep({ pattern: 'find' })
     expect(existsSync(join(bed.cwd, 'ran'))).toBe(false)
   })

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { BackgroundWork } from '../background-work'
@@ -66,7 +66,10 @@ describe('Bash', () => {
   })
 
   it('runs in the sandbox, with a writable folder for temporary files', async () => {
-    bed.context.options.sandbox = sandbox()
+    const room = { folder: join(bed.root, 'room'), keeps: [bed.root] }
+    mkdirSync(join(room.folder, 'tmp'), { recursive: true })
+    mkdirSync(join(room.folder, 'var-tmp'))
+    bed.context.options.sandbox = { ...sandbox(), room }
     const command = `echo a > a; cat <<< b > "$(mktemp)" && echo temporary; touch ${bed.root}/outside`
     expect(await bed.run(bashTool, { command, dangerouslyDisableSandbox: true })).toMatch(
       /temporary\n.*Read-only file system/,

@@ -28,7 +28,7 @@ export async function readEditableText(path: string): Promise<EditableText> {
   const bytes = await readJudgedFile(path)
   if (looksBinary(bytes.subarray(0, 8192))) throw new Error(`${path} is a binary file and cannot be edited as text.`)
   const decoded = decodeText(bytes)
-  if (decoded.encoding !== 'utf-16le' && !isUtf8(bytes)) {
+  if (decoded.encoding !== 'utf-16le' && (decoded.encoding !== 'utf-8' || !isUtf8(bytes))) {
     throw new Error(
       `${path} is not written in UTF-8, and editing would damage it. ` +
         'Convert it first (iconv), or change it with a script that keeps its encoding.',

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { strangersText } from '../../../common/strangers-text'
 import type { ResponseBlock } from '../../agent-sdk/messages-api'
 import { defineTool } from './define-tool'
 import { readWebPage } from './web-page'
@@ -30,7 +31,7 @@ export const webFetchTool = defineTool({
     if ('movedTo' in page) return { content: `The page has moved to another site: ${page.movedTo}` }
     if (!page.text.trim()) return { content: 'The page holds no text. It may need a browser to show anything.' }
     if (!prompt?.trim()) return { content: shortened(page.text, SHOWN_CHARACTERS) }
-    const question = `<page url="${url}">\n${shortened(page.text, READ_CHARACTERS)}\n</page>\n\n${prompt}`
+    const question = `<web-page url="${url}">\n${strangersText(shortened(page.text, READ_CHARACTERS))}\n</web-page>\n\n${prompt}`
     const answer = await ask({
       system: READER_PROMPT,
       messages: [{ role: 'user', content: question }],

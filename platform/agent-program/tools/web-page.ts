@@ -1,7 +1,8 @@
+import { htmlToMarkdown } from '../../html-to-markdown'
+
 const LONGEST_WAIT_MS = 30_000
 const LARGEST_PAGE_BYTES = 5 * 1024 * 1024
 const MOST_REDIRECTS = 10
-const MOST_JOINED_COLUMNS = 50
 
 export type WebPage = { text: string } | { movedTo: string }
 
@@ -58,7 +59,7 @@ async function textOf(reply: Response, url: URL): Promise<string> {
   }
   const bytes = await readUpTo(reply, LARGEST_PAGE_BYTES)
   const text = decode(bytes, type)
-  return /html/.test(type) ? toMarkdown(text) : text
+  return /html/.test(type) ? htmlToMarkdown(text) : text
 }
 
 async function readUpTo(reply: Response, most: number): Promise<Buffer> {
@@ -82,27 +83,4 @@ function decode(bytes: Buffer, type: string): string {
     // A name that nobody knows.
     return bytes.toString('utf8')
   }
-}
-
-async function toMarkdown(html: string): Promise<string> {
-  // Loaded only when a page is read: it would hold up the start of every turn.
-  const { default: TurndownService } = await import('turndown')
-  const converter = new TurndownService({ headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' })
-  converter.remove(['script', 'style', 'noscript', 'iframe', 'template'])
-  // Pictures inside the page are long and say nothing.
-  converter.addRule('images', {
-    filter: 'img',
-    replacement: (_content, node) => ('getAttribute' in node && node.getAttribute('alt')) || '',
-  })
-  // A value is known by its column, so an empty cell keeps its place.
-  converter.addRule('cells', {
-    filter: ['td', 'th'],
-    replacement(content, cell) {
-      const columns = Math.min(Math.max(Number(cell.getAttribute('colspan')) || 1, 1), MOST_JOINED_COLUMNS)
-      return ` ${content.trim().replace(/\s+/g, ' ')}${' |'.repeat(columns)}`
-    },
-  })
-  converter.addRule('rows', { filter: 'tr', replacement: content => `\n|${content}\n` })
-  converter.addRule('rowGroups', { filter: ['thead', 'tbody', 'tfoot'], replacement: content => content })
-  return converter.turndown(html).replace(/\n{3,}/g, '\n\n')
 }

@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { logTime } from '../../../common/log-time'
 
 const MAX_LOG_AGE_MS = 24 * 60 * 60_000
 
@@ -12,7 +13,7 @@ export function debugLog(...values: unknown[]): void {
   const logFile = join(configFolder, 'logs', 'interceptor.log')
   try {
     if (!hasPreparedLog) prepareLog(join(configFolder, 'logs'), logFile)
-    appendFileSync(logFile, `${new Date().toISOString()} [interceptor] ${values.map(textOf).join(' ')}\n`)
+    appendFileSync(logFile, `${logTime()} [interceptor] ${values.map(textOf).join(' ')}\n`)
   } catch {
     // The log is a help for developers; its failures concern nobody.
   }

@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { getLastApiError, mergeAndWriteMetadata, writeCapturedApiError } from './session-side-files'
+import { mergeAndWriteMetadata } from './session-side-files'
 import { toolMetadataStore } from './tool-metadata-store'
 
 let folder: string
@@ -21,45 +21,6 @@ afterEach(() => {
   vi.unstubAllEnvs()
   vi.useRealTimers()
   rmSync(folder, { recursive: true, force: true })
-})
-
-describe('a captured API error', () => {
-  const error = { status: 429, statusText: 'Too Many Requests', message: 'slow down', timestamp: Date.now() }
-
-  it('is read once, and only by the session that it belongs to', () => {
-    vi.stubEnv('DRELLIS_SESSION_DIR', sessionA)
-    writeCapturedApiError(error)
-    vi.stubEnv('DRELLIS_SESSION_DIR', sessionB)
-    writeCapturedApiError({ ...error, status: 401 })
-    vi.stubEnv('DRELLIS_SESSION_DIR', '')
-
-    expect(getLastApiError()).toBeUndefined()
-    expect(getLastApiError(sessionA)).toEqual(error)
-    expect(getLastApiError(sessionA)).toBeUndefined()
-    expect(getLastApiError(sessionB)?.status).toBe(401)
-  })
-
-  it('lies in the configuration folder when there is no session', () => {
-    writeCapturedApiError(error)
-    expect(readdirSync(folder)).toContain('api-error.json')
-    expect(getLastApiError()).toEqual(error)
-  })
-
-  it.each([
-    { age: 299_000, isFound: true },
-    { age: 300_000, isFound: false },
-  ])('that is $age ms old counts: $isFound', ({ age, isFound }) => {
-    vi.useFakeTimers({ now: error.timestamp + age })
-    writeCapturedApiError(error, sessionA)
-    expect(getLastApiError(sessionA) !== undefined).toBe(isFound)
-    expect(existsSync(join(sessionA, 'api-error.json'))).toBe(false)
-  })
-
-  it('that is damaged reads as none and stays for a look', () => {
-    writeFileSync(join(sessionA, 'api-error.json'), '{"status":5')
-    expect(getLastApiError(sessionA)).toBeUndefined()
-    expect(existsSync(join(sessionA, 'api-error.json'))).toBe(true)
-  })
 })
 
 describe('tool metadata', () => {

@@ -1,24 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { errorText } from '../../../common/error-text'
 import { debugLog } from './interceptor-log'
 
 export { debugLog }
 
-// The agent program alone sees the provider's replies. It tells the main process about them in two small files of the
-// session's folder. Both sides use this module, so it must do without database, desktop shell and configuration, and
+// What the model says about its tool calls lies in a small file of the session's folder, where it outlives the turn.
+// Both sides use this module, so it must do without database, desktop shell and configuration, and
 // without the schema library, for which every start of the agent program would have to wait.
-
-const MAX_ERROR_AGE_MS = 5 * 60_000
-
-/** The API's reply that ended the agent program's last call. */
-export interface CapturedApiError {
-  status: number
-  statusText?: string
-  message: string
-  /** Milliseconds since the epoch. */
-  timestamp: number
-}
 
 /** What the model said about one of its tool calls. */
 export interface ToolMetadata {
@@ -36,61 +25,6 @@ export type ToolMetadataRecords = Record<string, ToolMetadata>
  * the main process serves many sessions and names the folder in each call.
  */
 export const ownSessionFolder = (): string | undefined => process.env.DRELLIS_SESSION_DIR?.trim() || undefined
-
-/** Without a session the configuration folder holds the file, as for tests of a connection. */
-function errorFile(sessionFolder = ownSessionFolder()): string | undefined {
-  const folder = sessionFolder ?? process.env.DRELLIS_CONFIG_DIR?.trim()
-  return folder ? join(folder, 'api-error.json') : undefined
-}
-
-export function writeCapturedApiError(error: CapturedApiError, sessionFolder?: string): void {
-  const file = errorFile(sessionFolder)
-  if (!file) return
-  try {
-    replaceFile(file, error)
-  } catch (failure) {
-    debugLog(`[writeCapturedApiError] Failed for file=${file}: ${errorText(failure)}`)
-  }
-}
-
-/** Takes the captured error: a second reader finds none. An old one is dropped. */
-export function getLastApiError(sessionFolder?: string): CapturedApiError | undefined {
-  const error = takeCapturedError(errorFile(sessionFolder))
-  if (!error) return undefined
-  const age = Date.now() - error.timestamp
-  if (age >= MAX_ERROR_AGE_MS) {
-    debugLog(`[getLastApiError] Error too old (${age}ms > ${MAX_ERROR_AGE_MS}ms)`)
-    return undefined
-  }
-  debugLog(`[getLastApiError] Found error (age ${age}ms): ${error.status}`)
-  return error
-}
-
-function takeCapturedError(file: string | undefined): CapturedApiError | undefined {
-  if (!file || !existsSync(file)) return undefined
-  try {
-    const error = parseCapturedError(readFileSync(file, 'utf8'))
-    removeFile(file)
-    return error
-  } catch {
-    return undefined
-  }
-}
-
-function parseCapturedError(json: string): CapturedApiError {
-  const { status, statusText, message, timestamp } = JSON.parse(json)
-  if (!Number.isInteger(status) || typeof message !== 'string') throw new Error('This is no API error')
-  return { status, statusText: textOrNothing(statusText), message, timestamp: Number(timestamp) || 0 }
-}
-
-function removeFile(file: string): void {
-  try {
-    rmSync(file)
-    debugLog('[getStoredError] Popped error file')
-  } catch (error) {
-    debugLog(`[getStoredError] Error file stays: ${errorText(error)}`)
-  }
-}
 
 const metadataFile = (folder: string): string => join(folder, 'tool-metadata.json')
 

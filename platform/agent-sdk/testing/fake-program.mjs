@@ -3,6 +3,7 @@
 import { spawn } from 'node:child_process'
 import { writeSync } from 'node:fs'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 
 const send = frame => writeSync(1, `${JSON.stringify(frame)}\n`)
 const sendMessage = message => send({ type: 'message', message: { session_id: 's1', uuid: 'u1', ...message } })
@@ -28,6 +29,7 @@ async function play(steps) {
       for (let i = 0; i < step.deltas; i++) {
         const delta = { type: 'text_delta', text: `${i} ` }
         sendMessage({ type: 'stream_event', event: { type: 'content_block_delta', index: 0, delta } })
+        if (step.pace) await pause(step.pace)
       }
     }
     if (step.noise) writeSync(1, `${step.noise}\n`)

@@ -8,9 +8,11 @@ import { sha256 } from '../../sha256'
 import { KEEPER_WISHES } from './note'
 import { openPlainPort } from './plain-port'
 import type { SharedPipe } from './shared-pipe'
+import type { Visitors } from './visitors'
 
 /** Every user of this computer can knock at a loopback port, so the address holds a secret. Answers that address. */
-export async function openDoor(pipe: SharedPipe, askToClose: () => void): Promise<string> {
+export async function openDoor(pipe: SharedPipe, visitors: Visitors): Promise<string> {
+  const visits = new WebSocketServer({ noServer: true })
   const path = `/${randomBytes(24).toString('hex')}`
   const server = createServer((_request, response) => response.writeHead(404).end())
   server.on('upgrade', (request, connection, head) => {
@@ -19,7 +21,11 @@ export async function openDoor(pipe: SharedPipe, askToClose: () => void): Promis
     connection.on('error', () => {})
     if (isAskedFor(path)) void pipe.connect(request, connection, head)
     else if (isAskedFor(path + KEEPER_WISHES.plainPort)) void lendPlainPort(pipe, request, connection, head)
-    else if (isAskedFor(path + KEEPER_WISHES.end)) askToClose()
+    else if (isAskedFor(path + KEEPER_WISHES.besideTabs)) void pipe.connectBesideTabs(request, connection, head)
+    else if (isAskedFor(path + KEEPER_WISHES.visit))
+      visits.handleUpgrade(request, connection, head, socket => visitors.join(socket, false))
+    else if (isAskedFor(path + KEEPER_WISHES.visitOfPerson))
+      visits.handleUpgrade(request, connection, head, socket => visitors.join(socket, true))
     else connection.destroy()
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')

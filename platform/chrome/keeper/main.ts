@@ -8,6 +8,7 @@ import { ownerOfProfile } from '../../desktop-shell/chromium/profile-owner'
 import { openDoor } from './door'
 import { KEEPER_NOTE, type KeeperNote, type KeeperReport } from './note'
 import { SharedPipe } from './shared-pipe'
+import { Visitors } from './visitors'
 
 // Holds the DevTools pipe of one Chrome, and lets in whoever can read its note in the profile. It ends with that Chrome,
 // and Chrome closes in good order when its pipe ends.
@@ -41,7 +42,7 @@ try {
     chrome.kill('SIGKILL')
     await end({})
   }
-  const endpoint = await openDoor(pipe, askToClose)
+  const endpoint = await openDoor(pipe, new Visitors(askToClose))
   note = JSON.stringify({ profile, pid: process.pid, endpoint } satisfies KeeperNote)
   const unfinished = `${notePath}.${process.pid}`
   await writeFile(unfinished, note, { mode: 0o600 })

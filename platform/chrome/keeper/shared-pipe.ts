@@ -11,12 +11,14 @@ interface Client {
   /** The session that its messages belong to when they name none. */
   root: string
   socket?: WebSocket
+  /** Tabs that are none of its business. It never hears of them. */
+  hidden?: ReadonlySet<string>
 }
 
 interface Message {
   id?: number
   method?: string
-  params?: { sessionId?: string }
+  params?: { sessionId?: string; targetInfo?: { targetId: string } }
   sessionId?: string
   result?: unknown
   error?: { message: string }
@@ -42,27 +44,40 @@ export class SharedPipe {
   }
 
   /** The numbers of the keeper's own commands are negative, so that no client's answer is taken for theirs. */
-  ask<Result>(method: string, params: object = {}): Promise<Result> {
+  ask<Result>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
     const id = --this.lastId
-    this.write({ id, method, params })
+    this.write({ id, method, params, sessionId })
     return new Promise((resolve, reject) => this.waiting.set(id, { resolve, reject }))
   }
 
   /** Lets a client talk to the browser, or to one page in it. The connection opens once Chrome has agreed. */
-  async connect(request: IncomingMessage, connection: Duplex, head: Buffer, targetId?: string): Promise<void> {
+  async connect(
+    request: IncomingMessage,
+    connection: Duplex,
+    head: Buffer,
+    targetId?: string,
+    hidden?: ReadonlySet<string>,
+  ): Promise<void> {
     connection.on('error', () => {})
     const attached = targetId
       ? this.ask<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
       : this.ask<{ sessionId: string }>('Target.attachToBrowserTarget')
     const root = await attached.then(({ sessionId }) => sessionId).catch(() => undefined)
     if (!root) return void connection.destroy()
-    const client: Client = { root }
+    const client: Client = { root, hidden }
     this.owners.set(root, client)
     if (connection.destroyed) return this.letGo(client)
     connection.once('close', () => this.letGo(client))
     this.sockets.handleUpgrade(request, connection, head, socket => {
       client.socket = socket.on('error', () => {}).on('message', data => this.forward(String(data), client, socket))
     })
+  }
+
+  /** For a run in a Chrome where the user is at work: one open dialog there would keep it from attaching at all. */
+  async connectBesideTabs(request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void> {
+    const { targetInfos } = await this.ask<{ targetInfos: { targetId: string }[] }>('Target.getTargets')
+    const tabs = new Set(targetInfos.map(({ targetId }) => targetId))
+    await this.connect(request, connection, head, undefined, tabs)
   }
 
   /** What was attached below its session goes with it, and pages that were waiting for it go on. */
@@ -86,9 +101,13 @@ export class SharedPipe {
   private receive(text: string): void {
     const { sessionId, ...message }: Message = JSON.parse(text)
     const client = this.owners.get(sessionId ?? '')
-    if (sessionId === undefined) this.settle(message)
-    if (!client) return
+    if (sessionId === undefined || (message.id ?? 0) < 0) this.settle(message)
+    if (!client || (message.id ?? 0) < 0) return
     const { method, params } = message
+    if (method === 'Target.attachedToTarget' && client.hidden?.has(params?.targetInfo?.targetId ?? '')) {
+      this.ask('Target.detachFromTarget', { sessionId: params?.sessionId }, client.root).catch(() => {})
+      return
+    }
     if (method === 'Target.attachedToTarget' && params?.sessionId) this.owners.set(params.sessionId, client)
     if (method === 'Target.detachedFromTarget' && params?.sessionId) this.owners.delete(params.sessionId)
     client.socket?.send(sessionId === client.root ? JSON.stringify(message) : text)

@@ -128,6 +128,8 @@ export function tellOfResult({ runResult = '' }: Turn): PracticeAnswer {
     const reason = textsUnder('error', runResult)[0] ?? /\[错误\] (.+)/.exec(runResult)?.[1]
     return { text: `${subject}没有成功：${reason ?? '它没有说明原因。'}` }
   }
+  const [, gap] = /"warnings": \[\s*("(?:[^"\\\n]|\\.)*")/.exec(runResult) ?? []
+  if (gap) return { text: `${subject}完成，但有缺漏：${JSON.parse(gap)}。` }
   if (!isWorkflow) return { text: `应用运行完了：${textsUnder('intent', runResult)[0] ?? '没有数据'}。` }
   const names = [...new Set(textsUnder('label', runResult))].join(' → ')
   const [, total, failed] = /"total": (\d+),\s+"succeeded": \d+,\s+"failed": (\d+)/.exec(runResult) ?? []

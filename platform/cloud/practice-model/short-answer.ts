@@ -26,7 +26,7 @@ function titleOf(prompt: string): string {
 
 /** What the user said, each message with its beginning. */
 function summaryOf(prompt: string): string {
-  const told = [...prompt.matchAll(/^User: (.+)$|<user>\n([\s\S]*?)\n<\/user>/gm)]
+  const told = [...prompt.matchAll(/^User: (.+)$|<user-message>\n([\s\S]*?)\n<\/user-message>/gm)]
   const said = told.map(([, line, block]) =>
     quote((line ?? block ?? '').replace(/<([a-z][\w-]*)[^>]*>[\s\S]*?<\/\1>/g, '')),
   )

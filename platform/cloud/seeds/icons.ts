@@ -106,7 +106,7 @@ const draw = ([from, to, lines]: Drawing): string =>
   `stroke-linecap="round" stroke-linejoin="round">${lines}</g></svg>`
 
 /** Answers the address of each picture. */
-export function addIcons(assets: Assets): (name: IconName) => string {
+export function addIcons(assets: Pick<Assets, 'add'>): (name: IconName) => string {
   const addresses = new Map<string, string>()
   for (const [name, drawing] of Object.entries(DRAWINGS)) {
     addresses.set(name, assets.add(`/icon/${name}.svg`, 'image/svg+xml', draw(drawing)))

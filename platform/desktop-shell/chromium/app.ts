@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { APP_VERSION, App_Name } from '../../../common/app-constants'
+import { environmentWithSecrets } from '../../own-secrets'
 import { createShellEvent, mayProceed } from '../shell-event'
 import type { Preventable, ProcessGone, ShellApp, ShellPathName } from '../types'
 import type { Browser } from './browser'
@@ -105,7 +106,12 @@ export class ChromiumApp implements ShellApp {
         return
       }
       if (this.nextStart) {
-        spawn(process.execPath, [...process.execArgv, ...this.nextStart], { detached: true, stdio: 'inherit' }).unref()
+        const env = environmentWithSecrets()
+        spawn(process.execPath, [...process.execArgv, ...this.nextStart], {
+          env,
+          detached: true,
+          stdio: 'inherit',
+        }).unref()
       }
       process.exit(code)
     })

@@ -1,9 +1,12 @@
+import { byLocalNames } from '../../chrome/xpath'
+
 const HTML = 'http://www.w3.org/1999/xhtml'
 const LONGEST_TEXT = 30
 
 export function elementsAt(xpath: string, from: Node = document): Element[] {
   try {
-    const found = document.evaluate(xpath, from, null, XPathResult.ORDERED_NODE_SNAPSHOT_TYPE)
+    const path = document.contentType === 'text/html' ? xpath : byLocalNames(xpath)
+    const found = document.evaluate(path, from, null, XPathResult.ORDERED_NODE_SNAPSHOT_TYPE)
     const nodes = Array.from({ length: found.snapshotLength }, (_, index) => found.snapshotItem(index))
     return nodes.filter(node => node instanceof Element)
   } catch {

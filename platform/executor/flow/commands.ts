@@ -1,6 +1,7 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { textOf } from '../../../common/apps/flow-steps'
+import { commandEnvironment } from '../../child-environment'
 import { within } from './interruptions'
 import type { RunContext } from './run-context'
 
@@ -43,7 +44,7 @@ export async function runCommand(run: RunContext, code: string, seconds: number)
     onWindows ? ['/d', delayed, '/s', '/c', `"${command}"`] : ['-c', command],
     {
       cwd: run.folder.path,
-      env: { ...process.env, ...variables },
+      env: { ...commandEnvironment(process.env), ...variables },
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: !onWindows,
       windowsHide: true,

@@ -1,58 +1,60 @@
-import type { FlowStep } from '../../../common/apps/flow-steps'
+import type { FlowStep } from '../../../common/apps/step-kinds'
 import { CustomCodeMode } from '../../../common/apps/task-document'
-import { EndRun, LeaveLoop, NextRound } from './interruptions'
-import type { RunContext } from './run-context'
+import { EndRun, LeaveLoop, NextRound, RunFailure } from './interruptions'
+import type { StepHost } from './run-context'
 import { evaluateCode } from './scripts'
 import { resolveText } from './texts'
 
-type CustomAction = (run: RunContext, step: FlowStep) => unknown
+type CustomAction = (host: StepHost, step: FlowStep) => unknown
 
 const SMTP_OVER_TLS = 465
 const MAIL_MS = 30_000
 
 /** The value goes under the node's title. `newLine` is on by default, so it counts only for a column. */
 const recorded =
-  (work: (run: RunContext, step: FlowStep) => Promise<unknown>): CustomAction =>
-  async (run, step) => {
-    const value = await run.attempt(step.title, () => work(run, step))
+  (work: (host: StepHost, step: FlowStep) => Promise<unknown>): CustomAction =>
+  async (host, step) => {
+    const value = await host.attempt(step.title, () => work(host, step))
     const isColumn = step.recordASField === 1
-    if (isColumn && step.clear) run.values.clear()
-    run.values.set(step.title, value ?? '')
-    if (isColumn && step.newLine) run.addRow()
+    if (isColumn && step.clear) host.values.clear()
+    host.values.set(step.title, value ?? '')
+    if (isColumn && step.newLine) host.addRow()
   }
 
 const interruptLoop =
   (Interruption: typeof LeaveLoop): CustomAction =>
-  run => {
-    throw run.item ? new Interruption() : new Error('这一步不在循环里')
+  host => {
+    throw host.item ? new Interruption() : new Error('这一步不在循环里')
   }
 
 const CUSTOM_ACTIONS: Record<number, CustomAction> = {
-  [CustomCodeMode.RUN_JAVASCRIPT]: recorded((run, step) => evaluateCode(run, 'page', step)),
-  [CustomCodeMode.RUN_SYSTEM_COMMAND]: recorded((run, step) => evaluateCode(run, 'command', step)),
-  [CustomCodeMode.LOOP_ITEM_JAVASCRIPT]: recorded((run, step) => evaluateCode(run, 'item', step)),
+  [CustomCodeMode.RUN_JAVASCRIPT]: recorded((host, step) => evaluateCode(host, 'page', step)),
+  [CustomCodeMode.RUN_SYSTEM_COMMAND]: recorded((host, step) => evaluateCode(host, 'command', step)),
+  [CustomCodeMode.LOOP_ITEM_JAVASCRIPT]: recorded((host, step) => evaluateCode(host, 'item', step)),
   [CustomCodeMode.EXIT_LOOP]: interruptLoop(LeaveLoop),
   [CustomCodeMode.SKIP_ITERATION]: interruptLoop(NextRound),
-  [CustomCodeMode.PYTHON_EXEC]: recorded((run, { code, waitTime }) => run.python.run(code, waitTime)),
-  [CustomCodeMode.PYTHON_EVAL]: recorded((run, step) => evaluateCode(run, 'python', step)),
-  [CustomCodeMode.PAUSE]: (run, { title }) => run.reporter.warn(`${title}：不支持暂停，继续运行`),
-  [CustomCodeMode.REFRESH_PAGE]: run => run.page.reload(),
+  [CustomCodeMode.PYTHON_EXEC]: recorded((host, { code, waitTime }) => host.run.python.run(code, waitTime)),
+  [CustomCodeMode.PYTHON_EVAL]: recorded((host, step) => evaluateCode(host, 'python', step)),
+  [CustomCodeMode.PAUSE]: () => {
+    throw new Error('不支持暂停，继续运行')
+  },
+  [CustomCodeMode.REFRESH_PAGE]: host => host.tabs.reload(),
   [CustomCodeMode.SEND_EMAIL]: sendMail,
-  [CustomCodeMode.CLEAR_FIELDS]: run => run.values.clear(),
-  [CustomCodeMode.NEW_ROW]: run => run.addRow(),
+  [CustomCodeMode.CLEAR_FIELDS]: host => host.values.clear(),
+  [CustomCodeMode.NEW_ROW]: host => host.addRow(),
   [CustomCodeMode.EXIT_PROGRAM]: () => {
     throw new EndRun()
   },
-  [CustomCodeMode.PYTHON_SNIPPET]: (run, { code, waitTime }) => run.python.run(code, waitTime),
+  [CustomCodeMode.PYTHON_SNIPPET]: (host, { code, waitTime }) => host.run.python.run(code, waitTime),
 } satisfies Record<CustomCodeMode, CustomAction>
 
-export async function runCustomAction(run: RunContext, step: FlowStep): Promise<void> {
+export async function customAction(host: StepHost, step: FlowStep): Promise<void> {
   const action = CUSTOM_ACTIONS[step.codeMode]
-  if (!action) throw new Error(`不认识的操作类型 ${step.codeMode}`)
-  await action(run, step)
+  if (!action) throw new RunFailure(`不认识的操作类型 ${step.codeMode}`)
+  await action(host, step)
 }
 
-async function sendMail(run: RunContext, { emailConfig }: FlowStep): Promise<void> {
+async function sendMail({ run }: StepHost, { emailConfig }: FlowStep): Promise<void> {
   const { host, port, username, password, from } = emailConfig
   const { createTransport } = await import('nodemailer')
   const transport = createTransport({

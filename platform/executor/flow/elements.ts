@@ -1,53 +1,32 @@
-import type { Page } from 'playwright-core'
-import { belowItem } from '../../../common/apps/flow-steps'
-import { type ElementResult, findByXPath } from '../../chrome/page-actions'
-import type { RunContext } from './run-context'
+import { belowItem, partOfLine } from '../../../common/apps/flow-steps'
+import type { StepTarget } from '../../../common/apps/step-kinds'
+import { type ElementResult, visibleText } from '../../chrome/page-actions'
+import { MissingElement, type Place, type StepHost } from './run-context'
 import { resolveText } from './texts'
 
-const LOOK_SECONDS = 10
-const LOOK_EVERY_SECONDS = 0.1
-
-/** Where an element is looked for. */
-export interface Place {
-  page: Page
-  xpath: string
-  iframe: boolean
-}
-
-export async function placeOf(run: RunContext, xpath: string, iframe: boolean, fromItem: boolean): Promise<Place> {
-  const own = (await resolveText(xpath, run)).trim()
-  const { item } = run
-  if (!fromItem || !item?.xpath) return { page: run.page, xpath: own, iframe }
+export async function placeOf(host: StepHost, { xpath, iframe, fromItem }: StepTarget): Promise<Place> {
+  const own = (await resolveText(xpath, host)).trim()
+  const { item } = host
+  if (!fromItem || !item?.xpath) return { page: host.tabs.page, xpath: own, iframe }
   return { page: item.page, xpath: belowItem(item.xpath, own), iframe: iframe || item.iframe }
 }
 
-export const findOnce = async ({ page, xpath, iframe }: Place): Promise<ElementResult | null> =>
-  xpath ? findByXPath(page, xpath, iframe) : null
+export const find = async (host: StepHost, place: Place): Promise<ElementResult | null> =>
+  place.xpath ? host.lookFor(() => host.findOnce(place)) : null
 
-export const find = async (run: RunContext, place: Place): Promise<ElementResult | null> =>
-  place.xpath ? lookFor(run, () => findOnce(place)) : null
-
-/** Pages build themselves after they have loaded. The blank page of a dead address doesn't. */
-export async function lookFor<Found>(
-  run: RunContext,
-  look: () => Promise<Found | null>,
-  seconds = LOOK_SECONDS,
-): Promise<Found | null> {
-  const deadline = Date.now() + seconds * 1000
-  for (;;) {
-    const found = await look()
-    if (found !== null || Date.now() >= deadline || run.tabs.isUnreachable) return found
-    await run.wait(LOOK_EVERY_SECONDS)
-  }
+export async function findOrFail(host: StepHost, place: Place): Promise<ElementResult> {
+  const element = await find(host, place)
+  if (!element) throw new MissingElement(place.xpath)
+  return element
 }
 
 /** The element that the nearest loop is at. */
-export async function findItem(run: RunContext): Promise<ElementResult> {
-  const element = run.item && (await findOnce(run.item))
+export async function findItem(host: StepHost): Promise<ElementResult> {
+  const element = host.item && (await host.findOnce(host.item))
   if (!element) throw new Error('当前循环项不是网页上的元素，或者已经不在了')
   return element
 }
 
-export const visibleText = ({ locator }: ElementResult): Promise<string> =>
-  // biome-ignore lint/performance/useDomNodeTextContent: conditions are about what a person sees
-  locator.evaluate(element => String(element.innerText ?? element.textContent))
+/** In a loop over elements, that is the element's own text. */
+export const loopText = async (host: StepHost, index: number): Promise<string> =>
+  partOfLine(host.item?.text ?? (await visibleText(await findItem(host))), index)

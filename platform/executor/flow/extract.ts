@@ -1,10 +1,21 @@
 import { writeFile } from 'node:fs/promises'
-import { type StepField, textOf } from '../../../common/apps/flow-steps'
+import type { Page } from 'playwright-core'
+import { textOf } from '../../../common/apps/flow-steps'
+import { type StepField, targetOfField } from '../../../common/apps/step-kinds'
 import { isWebAddress } from '../../../common/web-address'
-import { type ElementResult, framesOf, noMatchUnlessInvalid } from '../../chrome/page-actions'
+import {
+  ask,
+  type ElementResult,
+  framesOf,
+  noMatchUnlessInvalid,
+  pageTitle,
+  pictureOf,
+} from '../../chrome/page-actions'
+import { pathInPage } from '../../chrome/xpath'
 import { runCommand } from './commands'
-import { findOnce, lookFor, type Place, placeOf } from './elements'
-import type { RunContext } from './run-context'
+import { placeOf } from './elements'
+import { RunFailure } from './interruptions'
+import { MissingElement, type Place, type StepHost } from './run-context'
 import { runPageScript, runSideScript } from './scripts'
 import { resolveText } from './texts'
 
@@ -29,22 +40,22 @@ const ContentType = {
 
 const NodeType = { LINK_ADDRESS: 2, FORM_VALUE: 3, PICTURE_ADDRESS: 4 } as const
 
-const WITHOUT_ELEMENT: Record<number, (run: RunContext, field: StepField) => unknown> = {
-  [ContentType.PAGE_ADDRESS]: run => run.tabs.address,
-  [ContentType.PAGE_TITLE]: run => run.page.title(),
-  [ContentType.COMMAND]: (run, { JS, JSWaitTime }) => runCommand(run, JS, JSWaitTime),
-  [ContentType.PYTHON]: (run, { JS, JSWaitTime }) => run.python.evaluate(JS, JSWaitTime),
-  [ContentType.CONSTANT]: (run, { JS }) => resolveText(JS, run),
+const WITHOUT_ELEMENT: Record<number, (host: StepHost, field: StepField) => unknown> = {
+  [ContentType.PAGE_ADDRESS]: ({ tabs }) => tabs.address,
+  [ContentType.PAGE_TITLE]: ({ tabs }) => pageTitle(tabs.page),
+  [ContentType.COMMAND]: ({ run }, { JS, JSWaitTime }) => runCommand(run, JS, JSWaitTime),
+  [ContentType.PYTHON]: ({ run }, { JS, JSWaitTime }) => run.python.evaluate(JS, JSWaitTime),
+  [ContentType.CONSTANT]: (host, { JS }) => resolveText(JS, host),
 }
 
-const FROM_ELEMENT: Record<number, (run: RunContext, field: StepField, element: ElementResult) => Promise<unknown>> = {
-  [ContentType.SCRIPT]: (run, { JS, JSWaitTime }, element) => runPageScript(run, element, JS, JSWaitTime),
-  async [ContentType.SCREENSHOT](run, { name }, { locator }) {
-    const picture = await locator.screenshot()
+const FROM_ELEMENT: Record<number, (host: StepHost, field: StepField, element: ElementResult) => Promise<unknown>> = {
+  [ContentType.SCRIPT]: (host, { JS, JSWaitTime }, element) => runPageScript(host, element, JS, JSWaitTime),
+  async [ContentType.SCREENSHOT]({ run }, { name }, element) {
+    const picture = await pictureOf(element)
     return run.folder.add(`${name}.png`, '元素截图', path => writeFile(path, picture))
   },
-  [ContentType.PICTURE_TEXT]: async (run, _field, { locator }) =>
-    run.pictures.readPictureText(await locator.screenshot()),
+  [ContentType.PICTURE_TEXT]: async ({ run }, _field, element) =>
+    run.pictures.readPictureText(await pictureOf(element)),
 }
 
 // Expressions over `node`. The page finds and reads it in one question, which is what keeps long lists fast.
@@ -66,8 +77,8 @@ const BY_NODE_TYPE: Record<number, string> = {
 }
 
 /** The field's value as a text; its `default` when the element is missing or the reading fails. */
-export async function extractField(run: RunContext, field: StepField): Promise<string> {
-  const value = await run.attempt(`字段“${field.name}”`, () => readField(run, field))
+export async function extractField(host: StepHost, field: StepField): Promise<string> {
+  const value = await host.attempt(`字段“${field.name}”`, () => readField(host, field))
   if (value === undefined || value === null) return field.default
   const text = textOf(value).trim()
   if (field.splitLine) return text
@@ -78,63 +89,60 @@ export async function extractField(run: RunContext, field: StepField): Promise<s
     .join(' ')
 }
 
-async function readField(run: RunContext, field: StepField): Promise<unknown> {
+async function readField(host: StepHost, field: StepField): Promise<unknown> {
   const { contentType, name } = field
   const withoutElement = WITHOUT_ELEMENT[contentType]
   const fromElement = FROM_ELEMENT[contentType]
   const hasScripts = (field.beforeJS + field.afterJS).trim() !== ''
-  if (withoutElement && !hasScripts) return withoutElement(run, field)
+  if (withoutElement && !hasScripts) return withoutElement(host, field)
 
-  const place = await placeOf(run, field.relativeXPath, field.iframe, field.relative)
-  const look = async <Found>(once: () => Promise<Found | null>): Promise<Found | null> => {
+  const place = await placeOf(host, targetOfField(field))
+  const look = async <Found>(once: () => Promise<Found | null>): Promise<Found> => {
     const first = place.xpath ? await once() : null
     // With its item there, a field that is absent stays so. Waiting would cost every row of the list its ten seconds.
-    const isFinal = !place.xpath || (first === null && field.relative && run.item && (await findOnce(run.item)))
-    const found = first ?? (isFinal ? null : await lookFor(run, once))
-    if (found === null) run.reportMissing(`字段“${name}”`, place.xpath)
+    const isFinal = !place.xpath || (first === null && field.relative && host.item && (await host.findOnce(host.item)))
+    const found = first ?? (isFinal ? null : await host.lookFor(once))
+    if (found === null) throw new MissingElement(place.xpath)
     return found
   }
 
   let element: ElementResult | null = null
-  if (withoutElement) element = await findOnce(place)
-  else if (fromElement || hasScripts) {
-    element = await look(() => findOnce(place))
-    if (!element) return null
-  }
-  await runSideScript(run, 'beforeJS', field, `字段“${name}”`, element)
+  if (withoutElement) element = await host.findOnce(place)
+  else if (fromElement || hasScripts) element = await look(() => host.findOnce(place))
+  await runSideScript(host, 'beforeJS', field, `字段“${name}”`, element)
   let value: unknown
-  if (withoutElement) value = await withoutElement(run, field)
-  else if (fromElement && element) value = await fromElement(run, field, element)
+  if (withoutElement) value = await withoutElement(host, field)
+  else if (fromElement && element) value = await fromElement(host, field, element)
   else value = await look(() => readInPage(place, field))
   if (value && field.downloadPic && field.nodeType === NodeType.PICTURE_ADDRESS && contentType <= ContentType.OWN_TEXT)
-    await run.attempt(`字段“${name}”的图片`, () => savePicture(run, name, String(value)))
-  await runSideScript(run, 'afterJS', field, `字段“${name}”`, element)
+    await host.attempt(`字段“${name}”的图片`, () => savePicture(host, name, String(value)))
+  await runSideScript(host, 'afterJS', field, `字段“${name}”`, element)
   return value
 }
 
 async function readInPage({ page, xpath, iframe }: Place, field: StepField): Promise<string | null> {
   const { contentType, nodeType, JS } = field
   const expression = (contentType <= ContentType.OWN_TEXT && BY_NODE_TYPE[nodeType]) || IN_PAGE[contentType]
-  if (!expression) throw new Error(`不认识的采集内容类型 ${contentType}`)
+  if (!expression) throw new RunFailure(`不认识的采集内容类型 ${contentType}`)
   // An XPath may also end at a text or an attribute.
   const question = `((xpath, attribute) => {
     const node = document.evaluate(xpath, document, null, 9).singleNodeValue
     return node && String((node.nodeType === 1 ? ${expression} : node.textContent) ?? '')
-  })(${JSON.stringify(xpath)}, ${JSON.stringify(JS.trim())})`
+  })(${pathInPage(xpath)}, ${JSON.stringify(JS.trim())})`
   for (const frame of framesOf(page, iframe)) {
-    const value = await frame.evaluate<string | null>(question).catch(error => noMatchUnlessInvalid(error, xpath))
+    const value = await ask<string | null>(frame, question).catch(error => noMatchUnlessInvalid(error, xpath))
     if (value !== null) return value
   }
   return null
 }
 
-async function savePicture(run: RunContext, name: string, address: string): Promise<void> {
-  const { type, bytes } = await fetchPicture(run, address)
+async function savePicture({ run }: StepHost, name: string, address: string): Promise<void> {
+  const { type, bytes } = await fetchPicture(run.page, address)
   const ending = /^image\/(png|jpeg|gif|webp|avif|bmp|svg)/.exec(type ?? '')?.[1] ?? 'img'
   await run.folder.add(`${name}.${ending}`, '下载的图片', path => writeFile(path, bytes))
 }
 
-async function fetchPicture({ page }: RunContext, address: string): Promise<{ type?: string | null; bytes: Buffer }> {
+async function fetchPicture(page: Page, address: string): Promise<{ type?: string | null; bytes: Buffer }> {
   if (address.startsWith('data:')) {
     const reply = await fetch(address)
     return { type: reply.headers.get('content-type'), bytes: Buffer.from(await reply.arrayBuffer()) }

@@ -11,9 +11,13 @@ export class EndRun extends Interruption {}
 /** Its message is for the user. */
 export class RunFailure extends Interruption {}
 
-/** 0 seconds set no limit. */
-export async function within<Value>(seconds: number, work: Promise<Value>): Promise<Value> {
-  if (seconds <= 0) return work
+/** For steps whose author has set no limit. */
+const LONGEST_SECONDS = 3_600
+
+export const secondsOf = (limit: number): number => (limit > 0 ? limit : LONGEST_SECONDS)
+
+export async function within<Value>(limit: number, work: Promise<Value>): Promise<Value> {
+  const seconds = secondsOf(limit)
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error(`超过 ${seconds} 秒仍未完成`)), Math.min(seconds * 1000, 2 ** 31 - 1))

@@ -1,12 +1,13 @@
-import { type FlowStep, isTrue, linesOf } from '../../../common/apps/flow-steps'
-import { ConditionClass, CustomCodeMode, LoopType, OptionType } from '../../../common/apps/task-document'
+import { isTrue, linesOf } from '../../../common/apps/flow-steps'
+import { type FlowStep, kindOf, type StepTarget } from '../../../common/apps/step-kinds'
+import { LoopType, OptionType } from '../../../common/apps/task-document'
 import { countMatches } from '../../chrome/page-actions'
-import { pageText } from './conditions'
-import { find, findOnce, type Place, placeOf, visibleText } from './elements'
-import { LeaveLoop, NextRound } from './interruptions'
-import type { LoopItem, RunContext } from './run-context'
+import { find, findOrFail, placeOf } from './elements'
+import { LeaveLoop, NextRound, RunFailure } from './interruptions'
+import { PageTurns } from './page-turns'
+import { type LoopItem, MissingElement, type RunContext } from './run-context'
 import { type CodeKind, evaluateCode } from './scripts'
-import { scroll } from './scroll'
+import { itemsInView, scroll, scrollsAway } from './scroll'
 import { resolveInput } from './texts'
 
 /** Hands out a loop's items. What follows a `yield` happens after that round. */
@@ -27,7 +28,7 @@ const ITEMS: Record<number, Items> = {
 
 export async function runLoop(run: RunContext, loop: FlowStep, runBody: () => Promise<void>): Promise<void> {
   const items = ITEMS[loop.loopType]
-  if (!items) throw new Error(`不认识的循环类型 ${loop.loopType}`)
+  if (!items) throw new RunFailure(`不认识的循环类型 ${loop.loopType}`)
   const outer = run.item
   const breakKind =
     loop.loopType <= LoopType.URL_LIST && loop.breakCode.trim() ? BREAK_CODES[loop.breakMode] : undefined
@@ -52,62 +53,42 @@ export async function runLoop(run: RunContext, loop: FlowStep, runBody: () => Pr
   }
 }
 
-/** Whether a step needs the element that its loop is at. */
-export function isOnItem(step: FlowStep): boolean {
-  switch (step.option) {
-    case OptionType.CLICK_ELEMENT:
-    case OptionType.MOUSE_MOVE:
-    case OptionType.LOOP:
-      return step.useLoop
-    case OptionType.COLLECT_DATA:
-      return step.params.some(({ relative }) => relative)
-    case OptionType.CUSTOM_ACTION:
-      return step.codeMode === CustomCodeMode.LOOP_ITEM_JAVASCRIPT
-    case OptionType.IF_CONDITION:
-      return step.steps.some(branch => ITEM_CONDITIONS.includes(branch.class))
-    default:
-      return false
-  }
-}
-
-const ITEM_CONDITIONS: number[] = [
-  ConditionClass.LOOP_ITEM_CONTAINS_TEXT,
-  ConditionClass.LOOP_ITEM_CONTAINS_ELEMENT,
-  ConditionClass.LOOP_ITEM_JAVASCRIPT_RESULT,
-]
+export const isOnItem = (step: FlowStep): boolean => kindOf(step.option)?.usesItem(step) ?? false
 
 const hasStepOnItem = (steps: FlowStep[]): boolean =>
   steps.some(step => isOnItem(step) || (step.option !== OptionType.LOOP && hasStepOnItem(step.steps)))
 
+const listOf = ({ xpath, iframe, useLoop }: FlowStep, path = xpath): StepTarget => ({
+  xpath: path,
+  iframe,
+  fromItem: useLoop,
+})
+
 async function* pageTurns(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
+  const turns = new PageTurns(run, loop)
   for (let round = 0; loop.exitCount <= 0 || round < loop.exitCount; round++) {
     await scroll(run, loop)
-    const place = await placeOf(run, loop.xpath, loop.iframe, loop.useLoop)
+    const place = await placeOf(run, listOf(loop))
     const item = { ...place, xpath: `(${place.xpath})[1]` }
     if (!(await find(run, place))) {
       // The last page has data like the others, but often no control that leads on.
       if (hasStepOnItem(loop.steps)) yield { ...item, isMissing: true }
-      else if (round === 0) run.reportMissing(loop.title, place.xpath)
+      else if (round === 0) throw new MissingElement(place.xpath)
       return
     }
-    const before = await watchedText(run, loop)
+    await turns.remember()
     yield item
-    if ((await watchedText(run, loop)) === before) return
+    if (round + 1 === loop.exitCount || !(await turns.hasTurned())) return
   }
 }
 
-/** The editor names the next-page control itself as the element to watch, and that reads the same on every page. */
-async function watchedText(run: RunContext, { exitElement, xpath, iframe }: FlowStep): Promise<string> {
-  const isWholePage = ['//body', xpath.trim()].includes(exitElement.trim())
-  const element = isWholePage ? null : await findOnce(await placeOf(run, exitElement, iframe, false))
-  return element ? visibleText(element) : pageText({ page: run.page, iframe })
-}
-
 async function* matches(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
-  await scroll(run, loop)
-  const list = await placeOf(run, loop.xpath, loop.iframe, loop.useLoop)
-  const first = await find(run, list)
-  if (!first) return run.reportMissing(loop.title, list.xpath)
+  const list = await placeOf(run, listOf(loop))
+  if (await scrollsAway(run, loop)) {
+    yield* itemsInView(run, loop, list)
+    return
+  }
+  await findOrFail(run, list)
   let visit = run.tabs.returns
   for (let number = Math.max(0, loop.skipCount) + 1; ; number++) {
     // A list that was left and opened again has to build itself anew, and its frames are new ones.
@@ -121,9 +102,8 @@ async function* matches(run: RunContext, loop: FlowStep): AsyncGenerator<LoopIte
 async function* listedElements(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
   await scroll(run, loop)
   for (const path of linesOf(loop.pathList).slice(Math.max(0, loop.skipCount))) {
-    const place: Place = await placeOf(run, path, loop.iframe, loop.useLoop)
-    if (await find(run, place)) yield place
-    else run.reportMissing(loop.title, place.xpath)
+    const place = await placeOf(run, listOf(loop, path))
+    if (await run.attempt(loop.title, () => findOrFail(run, place))) yield place
   }
 }
 

@@ -28,7 +28,8 @@ export async function writeReceipt({ task, rows, resultPath, files, warnings, fa
       highlights: [`${count} 行`, ...result.map(({ name }) => name)],
       error: failure,
     },
-    outputs: { ...columns, items: rows.all, count },
+    // A column of one of these two names is what the flow's author means by it.
+    outputs: { items: rows.all, count, ...columns },
     warnings,
     staged_outputs: isForConversation(task) ? [...result, ...files] : [],
   }

@@ -1,7 +1,8 @@
 import { appendFileSync } from 'node:fs'
 import { stringify } from 'csv-stringify/sync'
 import type { ResultRow } from '../../../common/apps/executor-contract'
-import { type FlowStep, textOf } from '../../../common/apps/flow-steps'
+import { textOf } from '../../../common/apps/flow-steps'
+import type { FlowStep } from '../../../common/apps/step-kinds'
 import type { Task } from '../task-file'
 import { type ResultFolder, safeName } from './result-folder'
 
@@ -40,6 +41,10 @@ export class RowStore {
     private readonly task: Pick<Task, 'settings' | 'app_name'>,
   ) {
     this.stem = `${safeName(task.settings.saveName.trim() || task.app_name)}_${timeStamp(new Date())}`
+  }
+
+  get haveContent(): boolean {
+    return this.all.some(row => Object.values(row).some(value => value !== ''))
   }
 
   /** Nothing comes of a flow without columns, or of a row that is to be there once only. */

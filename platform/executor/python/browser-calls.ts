@@ -1,7 +1,10 @@
 import type { Locator } from 'playwright-core'
 import { withScheme } from '../../../common/web-address'
-import { clickElement } from '../../chrome/page-actions'
+import { ask, clickElement, isFileBox, uploadFiles } from '../../chrome/page-actions'
+import { answerOf } from '../../chrome/page-answers'
 import { pastPicker } from '../../chrome/past-picker'
+import { pathInPage } from '../../chrome/xpath'
+import { LOCAL_ADDRESS, type LocalFiles } from '../flow/local-files'
 import type { Tabs } from '../flow/tabs'
 
 const PAGE_SECONDS = 30
@@ -41,20 +44,29 @@ type CallArguments = [handle?: number | null, text?: string, detail?: unknown]
 
 /** What `self` and `self.browser` ask of Chrome. Python knows an element by its number in `elements`. */
 export class BrowserCalls {
+  /** What has run so far. */
+  readonly authorsCode = new Set<string>()
   private readonly elements: Locator[] = []
 
   constructor(
-    private readonly tabs: Tabs,
-    private readonly openDebugPort: () => Promise<number>,
+    private readonly surroundings: { tabs: Tabs; localFiles: LocalFiles; openDebugPort(): Promise<number> },
   ) {}
 
-  async call(name: string, [handle, text = '', detail]: CallArguments): Promise<unknown> {
-    const { tabs } = this
+  /** Opening a page has its own limit, and may be what gets the run out of a page that doesn't answer. */
+  call(name: string, given: CallArguments): Promise<unknown> {
+    const carryOut = () => this.carryOut(name, given)
+    return name === 'get' ? carryOut() : answerOf(this.surroundings.tabs.page.mainFrame(), carryOut)
+  }
+
+  private async carryOut(name: string, [handle, text = '', detail]: CallArguments): Promise<unknown> {
+    const { tabs, localFiles } = this.surroundings
     const { page } = tabs
     const locator = this.elements[handle ?? -1] ?? page.locator(':root')
     switch (name) {
       case 'find': {
-        const selector = SELECTORS[text]?.(String(detail))
+        const value =
+          text === 'xpath' ? await ask<string>(page.mainFrame(), pathInPage(String(detail))) : String(detail)
+        const selector = SELECTORS[text]?.(value)
         if (!selector) throw new Error(`不认识的查找方式 ${text}`)
         const found = await (handle == null ? page : locator).locator(selector).all()
         return found.map(element => this.elements.push(element) - 1)
@@ -67,12 +79,15 @@ export class BrowserCalls {
       }
       case 'clear':
         return locator.clear()
-      case 'send_keys':
+      case 'send_keys': {
+        const element = { locator, page, frame: page.mainFrame() }
+        if (await isFileBox(element)) return uploadFiles(element, await localFiles.toUpload(text))
         for (const part of text.split(/([\ue000-\ue017])/).filter(Boolean)) {
           const key = KEYS[part]
           await (key ? tabs.follow(() => locator.press(key), PAGE_SECONDS) : locator.pressSequentially(part))
         }
         return null
+      }
       case 'get_attribute':
         // The property where there is one: it has the present value, and a link's whole address.
         return locator.evaluate(
@@ -82,6 +97,7 @@ export class BrowserCalls {
       case 'execute_script':
         return this.executeScript(text, detail as { handle?: number; value?: unknown }[])
       case 'get':
+        if (!localFiles.mayOpen(withScheme(text), this.authorsCode)) throw new Error(LOCAL_ADDRESS)
         return tabs.visit(withScheme(text), PAGE_SECONDS)
       case 'title':
         return page.title()
@@ -90,7 +106,7 @@ export class BrowserCalls {
       case 'page_source':
         return page.content()
       case 'debug_port':
-        return this.openDebugPort()
+        return this.surroundings.openDebugPort()
       default:
         throw new Error(`不认识的浏览器操作 ${name}`)
     }
@@ -100,6 +116,6 @@ export class BrowserCalls {
     const values = await Promise.all(
       given.map(({ handle, value }) => this.elements[handle ?? -1]?.elementHandle() ?? value),
     )
-    return this.tabs.page.evaluate(({ script, values }) => Function(script)(...values), { script, values })
+    return this.surroundings.tabs.page.evaluate(({ script, values }) => Function(script)(...values), { script, values })
   }
 }

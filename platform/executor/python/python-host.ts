@@ -4,8 +4,10 @@ import { resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { EXECUTOR_ENVIRONMENT } from '../../../common/apps/executor-contract'
 import { isRecord } from '../../../common/is-record'
+import { commandEnvironment } from '../../child-environment'
 import { reasonOf } from '../../chrome/reason-of'
 import { RunFailure, within } from '../flow/interruptions'
+import type { LocalFiles } from '../flow/local-files'
 import type { Tabs } from '../flow/tabs'
 import { BrowserCalls } from './browser-calls'
 import hostSource from './host.py?raw'
@@ -19,6 +21,7 @@ interface Surroundings {
   /** `self.outputParameters`; what the code writes there comes back. */
   values: Map<string, unknown>
   tabs: Tabs
+  localFiles: LocalFiles
   print(line: string): void
 }
 
@@ -31,7 +34,7 @@ export class PythonHost {
   private readonly browser: BrowserCalls
 
   constructor(private readonly surroundings: Surroundings) {
-    this.browser = new BrowserCalls(surroundings.tabs, surroundings.openDebugPort)
+    this.browser = new BrowserCalls(surroundings)
   }
 
   /** Statements. 0 seconds set no limit. */
@@ -52,6 +55,7 @@ export class PythonHost {
     const { folder, values } = this.surroundings
     const file = text.trim().startsWith(OUTSIDE) && text.trim().slice(OUTSIDE.length).trim()
     const code = file ? await readFile(resolve(folder, file), 'utf8') : text
+    this.browser.authorsCode.add(code)
     this.child ??= this.start()
     const { child } = this
     const answer = new Promise<Answer>((resolve, reject) => {
@@ -75,7 +79,7 @@ export class PythonHost {
     const interpreter = process.env[EXECUTOR_ENVIRONMENT.python] || 'python3'
     const child = spawn(interpreter, ['-u', '-c', hostSource], {
       cwd: folder,
-      env: { ...process.env, PYTHONIOENCODING: 'utf-8' },
+      env: { ...commandEnvironment(process.env), PYTHONIOENCODING: 'utf-8' },
       windowsHide: true,
     })
     const end = (error: Error) => {
@@ -99,7 +103,10 @@ export class PythonHost {
     if (!message.call) return this.waiting?.resolve(message)
     const answer = await this.browser.call(message.call, message.arguments).then(
       value => ({ value }),
-      error => ({ error: reasonOf(error) }),
+      error => {
+        if (error instanceof RunFailure) this.waiting?.reject(error)
+        return { error: reasonOf(error) }
+      },
     )
     child.stdin.write(`${JSON.stringify({ ...answer, number: message.number })}\n`)
   }

@@ -65,6 +65,8 @@ export async function startFlow(folder: string, steps: FlowStep[], { document, f
         return { id, name: title, desc: '', type: String(parameters.paraType), recordASField: 1, exampleValue: '' }
       }),
     ],
+    user_files: [],
+    is_own_app: true,
     ...file,
   }
   const taskPath = join(folder, `${task.task_id}.t`)

@@ -11,6 +11,7 @@ const THINGS = `<title>杂物</title><h1 data-kind="big">标题<small>小字</sm
 <p id="lines">一<br>二</p><div id="back" style="background-image:url(/dot.png)">底</div><img src="/dot.png">
 <p id="sign" style="font-size:40px;width:400px">Order 2048</p>
 <input id="box" value="旧" onkeydown="if (event.key === 'Enter') said.textContent = '回车' + this.value">
+<input id="mask" onkeydown="setSelectionRange(0, 0)">
 <select id="pick"><option value="a">甲<option value="b">乙<option value="c">丙</select>
 <button id="ask" onclick="said.textContent = confirm('?')" ondblclick="said.textContent = '双击'">问</button>
 <button id="hidden" hidden onclick="said.textContent = '隐藏'"></button>
@@ -23,6 +24,32 @@ const more = () => document.querySelector('ul').insertAdjacentHTML('beforeend', 
 more()
 onscroll = () => document.querySelectorAll('li').length < 3 && more()
 </script>`
+
+const TROUBLE = `<h1>麻烦</h1><input><button id="endless" onclick="for (;;);">忙</button>
+<button id="print" onclick="print(); said.textContent = '印完'">打印</button>
+<button id="late" onclick="setTimeout(() => alert('保存成功'), 1000)">保存</button><a href="/unhurried">慢</a><p id="said">无</p>`
+
+/** Its clock never rests, and its control stays on the last page. */
+const SLOW = `<p id="clock"></p><ul><li>页1</ul><button onclick="setTimeout(turn, 1500)">下一页</button>
+<input onkeyup="said.textContent = '找' + this.value"><label>文件
+<input type="file" hidden onchange="this.files[0].text().then(text => said.textContent = text)"></label><p id="said"></p><script>
+setInterval(() => { clock.textContent = performance.now() }, 20)
+let page = 1
+const turn = () => { if (page < 3) document.querySelector('li').textContent = '页' + ++page }
+</script>`
+
+/** Of its thirty rows, only those in view are there. */
+const IN_VIEW = `<div id="box" style="height:200px;overflow:auto"><div style="height:1200px;position:relative"></div></div><script>
+const draw = () => {
+  const first = Math.floor(box.scrollTop / 40)
+  const row = (_, at) => '<p style="position:absolute;margin:0;height:40px;top:' + (first + at) * 40 + 'px">' + (first + at)
+  box.firstChild.innerHTML = Array.from({ length: Math.min(6, 30 - first) }, row).join('')
+}
+draw()
+box.onscroll = draw
+</script>`
+
+const XHTML = '<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>标题</h1><ul><li><a>一</a></li></ul></body></html>'
 
 /** The last of the three pages has no way on, or with `dead` one that leads nowhere. */
 function list(query: URLSearchParams): string {
@@ -40,9 +67,11 @@ export async function startSmallSite(): Promise<{ url: string; close(): void }> 
   const server = createServer((request, response) => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://site')
     if (pathname === '/silent') return undefined
+    if (pathname === '/unhurried') return setTimeout(() => response.writeHead(503).end('<h1>Busy</h1>'), 16_000)
     if (pathname === '/dot.png') return response.writeHead(200, { 'content-type': 'image/png' }).end(DOT)
     if (pathname === '/file')
       return response.writeHead(200, { 'content-disposition': 'attachment; filename="report.txt"' }).end('内容')
+    if (pathname === '/xhtml') return response.writeHead(200, { 'content-type': 'application/xhtml+xml' }).end(XHTML)
     if (pathname === '/login') response.setHeader('set-cookie', 'user=xiaohe; Max-Age=3600')
     const cells = (number: number) => ['a', 'b', 'c', 'd'].map(cell => `<td>${cell}${number}</td>`).join('')
     const pages: Record<string, () => string> = {
@@ -51,6 +80,9 @@ export async function startSmallSite(): Promise<{ url: string; close(): void }> 
       '/things': () => THINGS,
       '/frame': () => '<p id="inner">框内</p>',
       '/endless': () => ENDLESS,
+      '/slow': () => SLOW,
+      '/in-view': () => IN_VIEW,
+      '/trouble': () => TROUBLE,
       '/login': () => '<h1>已登录</h1>',
       '/account': () => `<h1>${request.headers.cookie ?? '未登录'}</h1>`,
       '/table': () => `<table>${Array.from({ length: 1000 }, (_, number) => `<tr>${cells(number)}`).join('')}</table>`,

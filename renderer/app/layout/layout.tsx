@@ -2,7 +2,8 @@ import { PanelLeft } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { pushes } from '../../../common/ipc/channels/pushes'
-import { onPush } from '../../shell/bridge/call'
+import { mainWindow } from '../../../common/ipc/channels/system'
+import { call, onPush } from '../../shell/bridge/call'
 import { tellOfCutOffWork } from '../../shell/feedback/cut-off-work'
 import { appToast } from '../../shell/feedback/toast'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
@@ -19,6 +20,10 @@ import { useSidebarExpanded } from './use-sidebar-expanded'
 
 const WAITING_FOR_ROOM = '磁盘空间不足，有内容还没能保存。请清理磁盘，之后会自动保存。'
 
+const DAMAGED = 'Korvane 的数据文件有一处损坏。重新启动后会自动修复，并找回能找回的内容。'
+const offerRestart = () =>
+  appToast.lastingWarning(DAMAGED, { label: '重新启动', onClick: () => void call(mainWindow.restart) })
+
 /** Header, menu and the page in its card. The flow editor has the whole width for itself. */
 export function Layout() {
   const { pathname } = useLocation()
@@ -31,6 +36,7 @@ export function Layout() {
   useEffect(() => void workSpaceStore.bootstrap().catch(() => {}), [])
   useEffect(() => tellOfCutOffWork(navigate), [navigate])
   useEffect(() => onPush(pushes.diskFull, () => appToast.error(WAITING_FOR_ROOM)), [])
+  useEffect(() => onPush(pushes.databaseDamaged, offerRestart), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new page begins at its top.
   useEffect(() => void content.current?.scrollTo(0, 0), [pathname])
 

@@ -1,7 +1,7 @@
-import { format } from 'date-fns'
 import { ChevronDown, ScrollText } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
+import { showTime } from '../../shell/show-time'
 import { type AppLogItem, appExecutionStore } from '../../shell/stores/app-execution-store'
 import { usePageState } from '../../shell/stores/page-store'
 import { Button, Dialog } from '../../ui'
@@ -102,7 +102,7 @@ function LogLines({ logs }: { logs: AppLogItem[] }) {
       )}
       {shown.map(item => (
         <div key={keyOf(item)} className="flex gap-3">
-          <time className="shrink-0 select-none text-background/40">{format(item.timestamp, 'HH:mm:ss')}</time>
+          <time className="shrink-0 select-none text-background/40">{showTime(item.timestamp, 'HH:mm:ss')}</time>
           <span className="wrap-anywhere min-w-0 whitespace-pre-wrap">{item.content}</span>
         </div>
       ))}

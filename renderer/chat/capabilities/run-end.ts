@@ -1,11 +1,11 @@
-import { APP_STATUS } from '../../../common/apps/run-log'
+import { APP_STATUS, DONE_WITH_GAPS } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
 import { runLog } from '../../../common/ipc/channels/apps'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { getAiApi } from '../../shell/bridge/bridge'
 import { call, onPush } from '../../shell/bridge/call'
 import { appToast } from '../../shell/feedback/toast'
-import { isActiveStatus } from '../../shell/stores/run-messages'
+import { isActiveStatus, readWarnings } from '../../shell/stores/run-messages'
 
 /** Says how a run has ended that the user started here, whatever page is open by then. One that he stopped ends in silence. */
 export function tellOfRunEnd({ id, appName, runParams }: RunQueueItem) {
@@ -13,8 +13,11 @@ export function tellOfRunEnd({ id, appName, runParams }: RunQueueItem) {
     if (notice.event !== 'app_status' || notice.data.task_id !== id || isActiveStatus(notice.data.status)) return
     stop()
     const { status } = notice.data
-    if (status === APP_STATUS.SUCCESS)
-      appToast.finished(`「${appName}」运行完成`, { label: '查看文件', onClick: () => showFiles(id, runParams) })
+    const [gap] = readWarnings(notice.data)
+    const files = { label: '查看文件', onClick: () => showFiles(id, runParams) }
+    if (status === APP_STATUS.SUCCESS && gap)
+      appToast.lastingWarning(`「${appName}」${DONE_WITH_GAPS}：${gap}。全部见“运行日志”`, files)
+    else if (status === APP_STATUS.SUCCESS) appToast.finished(`「${appName}」运行完成`, files)
     if (status === APP_STATUS.FAILED) appToast.error(`「${appName}」运行失败，原因见“运行日志”`)
   })
 }

@@ -1,10 +1,10 @@
-import { format, isValid } from 'date-fns'
 import { PenLine, Play } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { AgentRun, RunnableAgent } from '../../../common/partners/runnable-agent'
 import { aiBridge } from '../../shell/bridge/ai-bridge'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
+import { showTime } from '../../shell/show-time'
 import { Badge, type BadgeProps, Button, EmptyState, Sheet } from '../../ui'
 
 export interface RunnableAgentRunDetailDrawerProps {
@@ -103,10 +103,7 @@ function RunDetails({ run, name, description }: { run: AgentRun; name: string; d
 }
 
 /** The record has them in universal time. */
-function toLocalTime(iso = ''): string {
-  const time = new Date(iso)
-  return isValid(time) ? format(time, 'yyyy-MM-dd HH:mm:ss') : iso || '-'
-}
+const toLocalTime = (iso = '') => showTime(iso, 'yyyy-MM-dd HH:mm:ss', iso || '-')
 
 const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
   <>

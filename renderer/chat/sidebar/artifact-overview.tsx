@@ -1,6 +1,6 @@
 import { ChevronRight, PackageOpen, Plus } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { readArtifactDataUrl } from '../../conversation/artifacts/artifact-files'
+import { readArtifactThumbnail } from '../../conversation/artifacts/artifact-files'
 import {
   type ArtifactView,
   getArtifactDisplayTitle,
@@ -131,7 +131,7 @@ function SessionArtifactListVisual({ artifact }: { artifact: ArtifactView }) {
     observer.observe(square.current)
     return () => observer.disconnect()
   }, [isPicture, wasSeen])
-  const { loading, value } = useArtifactRead(isPicture && wasSeen ? artifact : undefined, readArtifactDataUrl)
+  const { loading, value } = useArtifactRead(isPicture && wasSeen ? artifact : undefined, readArtifactThumbnail)
   return (
     <span
       ref={square}

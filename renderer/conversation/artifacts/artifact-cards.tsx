@@ -1,7 +1,7 @@
 import { ChevronRight, Image, Maximize2 } from 'lucide-react'
 import type { ReactElement } from 'react'
 import { cn, Tooltip } from '../../ui'
-import { readArtifactDataUrl } from './artifact-files'
+import { readArtifactThumbnail } from './artifact-files'
 import { ArtifactContextMenu, type ArtifactHandler } from './artifact-menu'
 import { type ArtifactView, getArtifactBadgeLabel, getArtifactDisplayTitle, isArtifactAvailable } from './artifact-view'
 import { getSessionArtifactKindIcon } from './file-icon'
@@ -45,7 +45,7 @@ export function SessionArtifactCard({ artifact, onClick, ...place }: ArtifactCar
 
 export function SessionImageArtifactCard({ artifact, onClick, ...place }: ArtifactCardProps) {
   const name = getArtifactDisplayTitle(artifact)
-  const { loading, value, error } = useArtifactRead(artifact, readArtifactDataUrl)
+  const { loading, value, error } = useArtifactRead(artifact, readArtifactThumbnail)
   const Sign = error === undefined ? Maximize2 : ChevronRight
   return (
     <CardPlace artifact={artifact} hint={`预览：${name}`} {...place}>

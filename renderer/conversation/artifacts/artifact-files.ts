@@ -1,6 +1,7 @@
 import type { WorkspaceContentFileReference } from '../../../common/content/file-reference'
 import type { WorkspaceContentRead } from '../../../common/ipc/window'
 import { pageGlobals } from '../../shell/bridge/bridge'
+import { appToast } from '../../shell/feedback/toast'
 import type { ArtifactView } from './artifact-view'
 
 // A delivered file belongs to the workspace's content and is reached by its reference; others by their path on this
@@ -40,19 +41,32 @@ async function readContent<Mode extends WorkspaceContentRead['mode']>(
 export async function readArtifactText(artifact: ArtifactView): Promise<string> {
   const file = requireContentReferenceOrPath(artifact)
   if (typeof file === 'string') return localFiles('当前环境不支持文件预览').readFileUtf8(file)
-  return (await readContent(file, 'text', '产物文本读取结果无效')).text
+  return withNotice(await readContent(file, 'text', '产物文本读取结果无效')).text
 }
 
 export async function readArtifactDataUrl(artifact: ArtifactView): Promise<string> {
   const file = requireContentReferenceOrPath(artifact)
   if (typeof file === 'string') return localFiles('当前环境不支持文件预览').readFileDataUrl(file)
-  return (await readContent(file, 'data-url', '产物媒体读取结果无效')).dataUrl
+  return withNotice(await readMedia(file)).dataUrl
+}
+
+/** For a list, which says nothing about its files. */
+export async function readArtifactThumbnail(artifact: ArtifactView): Promise<string> {
+  const file = requireContentReferenceOrPath(artifact)
+  return typeof file === 'string' ? readArtifactDataUrl(artifact) : (await readMedia(file)).dataUrl
+}
+
+const readMedia = (file: ContentFile) => readContent(file, 'data-url', '产物媒体读取结果无效')
+
+function withNotice<Reply extends WorkspaceContentRead>(reply: Reply): Reply {
+  if (reply.notice) appToast.warning(reply.notice)
+  return reply
 }
 
 export async function readArtifactBinary(artifact: ArtifactView): Promise<Uint8Array> {
   const file = requireContentReferenceOrPath(artifact)
   if (typeof file === 'string') return localFiles('当前环境不支持文件预览').readFileBinary(file)
-  return (await readContent(file, 'binary', '产物二进制读取结果无效')).bytes
+  return withNotice(await readContent(file, 'binary', '产物二进制读取结果无效')).bytes
 }
 
 /** Opens the file with the system's program for it. */

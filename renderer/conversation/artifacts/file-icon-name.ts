@@ -1,3 +1,4 @@
+import { fileKindOf } from '../../../common/file-kinds'
 import { CUSTOM_ICONS_PREFIX } from '../../shell/icons'
 
 /** What is known of a file; the name's ending says most. */
@@ -8,32 +9,6 @@ export interface FileTraits {
   attachmentType?: string
   artifactKind?: string
 }
-
-const ENDINGS: Record<string, string> = {
-  pdf2: 'pdf',
-  markdown: 'md markdown mdx',
-  json: 'json jsonc json5',
-  python: 'py pyw pyi',
-  html: 'html htm',
-  css: 'css scss sass less',
-  js: 'js mjs cjs',
-  reactjs: 'jsx',
-  typescript: 'ts mts cts',
-  reactts: 'tsx',
-  text: 'txt log rtf',
-  excel: 'csv tsv xls xlsx xlsm',
-  word: 'doc docx',
-  powerpoint: 'ppt pptx',
-  image: 'png jpg jpeg gif webp bmp ico heic heif tif tiff',
-  svg: 'svg',
-  video: 'mp4 mov webm mkv avi m4v',
-  zip: 'zip rar 7z tar gz tgz',
-  xml: 'xml',
-  yaml: 'yml yaml',
-}
-const iconByExtension = new Map(
-  Object.entries(ENDINGS).flatMap(([icon, endings]) => endings.split(' ').map(ending => [ending, icon])),
-)
 
 /** The first that matches holds: a CSV file is a table before it is a text. */
 const MIME_TYPES: readonly (readonly [RegExp, string])[] = [
@@ -72,9 +47,6 @@ const iconByKind = new Map([
   ['spreadsheet', 'excel'],
 ])
 
-/** A name that only begins with a dot has no ending. */
-const extOf = (fileName: string) => /[^\\/]\.([^\\/.]*)$/.exec(fileName)?.[1]?.toLowerCase()
-
 const iconByMime = (mimeType: string) => MIME_TYPES.find(([type]) => type.test(mimeType.toLowerCase()))?.[1]
 
 /** The picture for a file, as `Icon` takes it. */
@@ -85,7 +57,7 @@ export function resolveFileIconName({
   artifactKind = '',
 }: FileTraits): string {
   const type =
-    iconByExtension.get(extOf(fileName) ?? '') ??
+    fileKindOf(fileName)?.icon ??
     iconByMime(mimeType) ??
     iconByAttachmentType.get(attachmentType.toLowerCase()) ??
     iconByKind.get(artifactKind.toLowerCase())

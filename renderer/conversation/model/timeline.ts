@@ -37,11 +37,14 @@ function viewOf(message: AITaskMessage): ConversationTimelineView | null {
   return view
 }
 
-/** The result of an app run is handed to the model in the user's place. */
-const isVisible = (message: AITaskMessage): boolean =>
-  message.type === 'tool'
-    ? !isHiddenMainTimelineTool(message)
-    : message.type !== 'user' || !message.content.includes('<workspace_app_run_result')
+function isVisible(message: AITaskMessage): boolean {
+  const { type, content } = message
+  if (type === 'tool') return !isHiddenMainTimelineTool(message)
+  // The result of an app run is handed to the model in the user's place.
+  if (type === 'user') return !content.includes('<workspace_app_run_result')
+  // A model can take back what it has begun to say.
+  return (type !== 'assistant' && type !== 'reasoning') || content.trim() !== ''
+}
 
 function makeView(message: AITaskMessage): ConversationTimelineView {
   const { id, type, content, timestamp, turnId, parentToolUseId } = message

@@ -269,6 +269,24 @@ describe('a further message', () => {
   })
 })
 
+it('a stop that takes back the first message leaves no conversation', async () => {
+  const deleteTask = vi.fn(async () => {})
+  const { state, open, hear } = openStore({ deleteTask })
+  open(emptyTask('s1', { status: 'running', messages: [message('u1', 'user', 'Hi')] }))
+  const stop = state().interruptCurrentTask()
+  hear({ type: 'interrupted', status: 'completed', withdrawnIds: ['u1'] })
+  expect(await stop).toEqual(['Hi'])
+  expect([state().currentTask, state().tasks, deleteTask.mock.calls]).toEqual([null, [], [['s1']]])
+})
+
+it('a compaction that fails leaves no line that it goes on', () => {
+  const { open, hear, seen } = openStore()
+  open(emptyTask('s1', { status: 'running', messages: [message('u1', 'user', '/compact')] }))
+  hear({ type: 'status', message: message('status-s1', 'system', '正在整理', { status: 'loading' }) })
+  hear({ type: 'error', status: 'failed', error: 'Refused' })
+  expect(seen()).toEqual(['user: /compact', '  error: Refused'])
+})
+
 it('a stop that only takes a message back changes nothing in the turn before', async () => {
   const { state, open, hear, seen } = openStore()
   const notice = message('n1', 'system', 'Response interrupted')

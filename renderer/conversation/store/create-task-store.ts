@@ -137,6 +137,9 @@ export const taskStoreOver =
         if (event.withdrawnIds && isOpen(sessionId)) withdrawnIds = event.withdrawnIds
         if (type === 'session_created') return refreshList()
         change(facts => applyUpdate(facts, event))
+        // The stop has taken back its first message. Sent again, that begins a conversation with a title of its own.
+        const isEmpty = isOpen(sessionId) && get().currentTask?.messages.length === 0
+        if (type === 'interrupted' && event.withdrawnIds && isEmpty) void get().deleteTask(sessionId)
         // Answered elsewhere, or too late. A page that was loaded meanwhile knows only one of several questions.
         const hasQuestion = get().userInputRequestsBySessionId[sessionId] !== undefined
         if (type === 'user_input_resolved' && !hasQuestion) void loadRequests(sessionId)

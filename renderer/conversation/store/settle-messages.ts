@@ -8,20 +8,22 @@ const OWN_NOTICE = 'interrupted-'
 export function settleMessageAfterStop(message: AITaskMessage): AITaskMessage {
   const { type, isPending, reasoningLoading, status, streamState } = message
   if (!isPending && !reasoningLoading && status !== 'loading') return message
-  const isCutOff = type === 'tool' || type === 'system'
   return {
     ...message,
     isPending: false,
     reasoningLoading: false,
     streamState: streamState === 'pending' ? 'final' : streamState,
-    status: status === 'loading' ? (isCutOff ? 'abort' : undefined) : status,
+    status: status === 'loading' ? (type === 'tool' ? 'abort' : undefined) : status,
   }
 }
 
-/** The same list when nothing in it was open. */
+/** The same list when nothing in it was open. Work that was announced and never finished leaves no line. */
 export function settleMessages(messages: AITaskMessage[]): AITaskMessage[] {
-  const settled = messages.map(settleMessageAfterStop)
-  return settled.some((message, index) => message !== messages[index]) ? settled : messages
+  const isAnnounced = ({ type, status }: AITaskMessage) => type === 'system' && status === 'loading'
+  const settled = messages.filter(message => !isAnnounced(message)).map(settleMessageAfterStop)
+  return settled.length === messages.length && settled.every((message, index) => message === messages[index])
+    ? messages
+    : settled
 }
 
 /** The conversation as the user's stop leaves it, before the main process knows of the stop. */

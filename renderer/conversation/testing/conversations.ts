@@ -1,3 +1,4 @@
+import { NOTICES } from '../../../common/sessions/notices'
 import type { SessionEvent, SessionEventBody } from '../../../common/sessions/session-events'
 
 export interface RecordedConversation {
@@ -225,13 +226,13 @@ export const conversations: RecordedConversation[] = [
     'two compactions, each with its own line',
     [
       say('One'),
-      { type: 'status', message: 'Compacting conversation...', statusType: 'compacting' },
-      { type: 'info', message: 'Compacted Conversation', statusType: 'compaction_complete', timestamp: timestamp() },
+      { type: 'status', message: NOTICES.compacting, statusType: 'compacting' },
+      { type: 'info', message: NOTICES.compacted, statusType: 'compaction_complete', timestamp: timestamp() },
       answer('m1', 'First.'),
       done,
       say('Two'),
-      { type: 'status', message: 'Compacting conversation...', statusType: 'compacting' },
-      { type: 'info', message: 'Compacted Conversation', statusType: 'compaction_complete', timestamp: timestamp() },
+      { type: 'status', message: NOTICES.compacting, statusType: 'compacting' },
+      { type: 'info', message: NOTICES.compacted, statusType: 'compaction_complete', timestamp: timestamp() },
       answer('m2', 'Second.'),
       done,
     ],

@@ -39,6 +39,7 @@ it.each([
   [false, [tool('Read', 'error'), tool('Read')]],
   [false, [tool('Read', 'error'), step('plan')]],
   [false, [step('intermediate', 'completed', { content: 'Nothing found.' })]],
+  [false, [step('status', 'completed', { content: '已整理前面的对话' })]],
 ])('hides a finished turn without any work: %s', (isHidden, activities) => {
   const turn = { activities, isStreaming: false, isComplete: true }
   expect(shouldHideNoMeaningfulWorkTurn(turn)).toBe(isHidden)

@@ -42,6 +42,7 @@ export function shouldHideNoMeaningfulWorkTurn(turn: TurnState & { isStreaming: 
 
 function hasWeight({ type, status, content }: TurnActivity): boolean {
   if (type === 'tool') return status !== 'error'
+  if (type === 'status') return status === 'completed'
   return type === 'plan' || (type === 'intermediate' && Boolean(content?.trim()))
 }
 

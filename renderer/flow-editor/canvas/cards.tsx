@@ -1,16 +1,5 @@
 import { Handle, type NodeProps, type NodeTypes } from '@xyflow/react'
-import {
-  ArrowDown,
-  ArrowUp,
-  Flag,
-  GitBranch,
-  GitFork,
-  type LucideIcon,
-  Plus,
-  Repeat,
-  Square,
-  Trash2,
-} from 'lucide-react'
+import { ArrowDown, ArrowUp, Flag, type LucideIcon, Plus, Square, Trash2 } from 'lucide-react'
 import { type ComponentProps, type ComponentType, memo, type ReactNode } from 'react'
 import { TrialType } from '../../../common/apps/designer-messages'
 import { readStep } from '../../../common/apps/flow-steps'
@@ -27,16 +16,25 @@ import { DRAG_TYPE, getNodeIcon, getOptionLabel } from './node-kinds'
 
 interface CardProps extends Pick<ComponentProps<'div'>, 'className' | 'style' | 'draggable' | 'onDoubleClick'> {
   node: TaskFlowNode
-  Icon: LucideIcon
   badgeLook: string
-  category: string
+  category?: string
   detail?: string
   buttons?: ReactNode
   /** Where new steps go once it is chosen. */
   insertAt?: InsertPosition
 }
 
-function Card({ node, Icon, badgeLook, category, detail, buttons, insertAt, className, ...props }: CardProps) {
+function Card({
+  node,
+  badgeLook,
+  category = getOptionLabel(node.option),
+  detail,
+  buttons,
+  insertAt,
+  className,
+  ...props
+}: CardProps) {
+  const Icon = getNodeIcon(node.option)
   const selected = usePageState(flowStore, state => state.selectedNodeIndex === node.index)
   const choose = () => {
     flowStore.setSelectedNode(node.index)
@@ -100,9 +98,7 @@ const BRANCH_BADGE = 'bg-warning/11 text-warning-text'
 const ActionNode = ({ node }: StepProps) => (
   <Card
     node={node}
-    Icon={getNodeIcon(node.option)}
     badgeLook="bg-foreground-5 text-foreground"
-    category={getOptionLabel(node.option)}
     insertAt={{ parentId: node.parentId, position: node.position ?? 0 }}
     className={cn(node.isInLoop && 'border-l-4 border-l-foreground!')}
     onDoubleClick={() => wsStore.trialRun(node, TrialType.RUN)}
@@ -112,9 +108,7 @@ const ActionNode = ({ node }: StepProps) => (
 const LoopNode = ({ node }: StepProps) => (
   <Card
     node={node}
-    Icon={Repeat}
     badgeLook="bg-brand/9 text-brand-text"
-    category="循环"
     detail={getLoopTypeTitle(readStep(node).loopType)}
     insertAt={{ parentId: node.id, position: -1 }}
   />
@@ -123,9 +117,7 @@ const LoopNode = ({ node }: StepProps) => (
 const ConditionNode = ({ node }: StepProps) => (
   <Card
     node={node}
-    Icon={GitBranch}
     badgeLook={BRANCH_BADGE}
-    category="判断"
     detail="条件分支将从这里展开并在下方汇合"
     buttons={
       <CardButton label="添加条件分支" icon={<Plus />} onPress={() => flowStore.addConditionBranch(node.index)} />
@@ -136,9 +128,8 @@ const ConditionNode = ({ node }: StepProps) => (
 const BranchNode = ({ node, branchOrder, branchCount = 0 }: StepProps) => (
   <Card
     node={node}
-    Icon={GitFork}
     badgeLook={BRANCH_BADGE}
-    category={`分支 ${branchOrder ?? '-'}`}
+    category={`${getOptionLabel(node.option)} ${branchOrder ?? '-'}`}
     detail={getConditionTitle(readStep(node).class)}
     insertAt={{ parentId: node.id, position: -1 }}
     draggable={false}

@@ -6,25 +6,35 @@ import { isInsertableEdgeRole, routeEdge } from './edge-look'
 import { buildFlowGraph, handlesOf } from './flow-graph'
 import { layoutFlowGraph } from './layout'
 
+type Place = Record<'x' | 'y', number>
+
 function layOut(...options: OptionType[]) {
   flowStore.reset()
   for (const option of options) flowStore.addElement(option)
-  const { nodes, edges } = layoutFlowGraph(flowStore.state.nodeList)
+  const { edges } = layoutFlowGraph(flowStore.state.nodeList)
+  const { nodes } = buildFlowGraph(flowStore.state.nodeList)
   return {
-    places: nodes.map(({ position }) => `${position.x},${position.y}`).join(' '),
+    /** The middle of each card's upper edge. */
+    places: nodes.map(({ position: { x, y }, width = 0 }) => ({ x: x + width / 2, y })),
     edges: edges.map(({ role, parentId, position }) => `${role} ${parentId},${position}`),
   }
 }
 
 it('puts the body of a loop beside it', () => {
-  expect(layOut(OptionType.OPEN_PAGE, OptionType.LOOP, OptionType.CLICK_ELEMENT)).toEqual({
-    places: '425,72 360,204 360,384 680,574 425,850',
-    edges: ['loop-entry 2,-1', 'loop-back 2,0', 'main 0,0', 'start-main 0,-1', 'end-main 0,1'],
-  })
+  const { places, edges } = layOut(OptionType.OPEN_PAGE, OptionType.LOOP, OptionType.CLICK_ELEMENT)
+  const [start, page, loop, body, end] = places as [Place, Place, Place, Place, Place]
+  expect(new Set([start.x, page.x, loop.x, end.x]).size).toBe(1)
+  expect(body.x).toBeGreaterThan(loop.x)
+  expect(places).toEqual(places.toSorted((one, other) => one.y - other.y))
+  expect(edges).toEqual(['loop-entry 2,-1', 'loop-back 2,0', 'main 0,0', 'start-main 0,-1', 'end-main 0,1'])
 })
 
 it('puts branches side by side, and leads from each to its first step', () => {
-  expect(layOut(OptionType.IF_CONDITION).places).toBe('425,72 360,204 230,388 490,388 360,634 425,730')
+  const [, condition, yes, no] = layOut(OptionType.IF_CONDITION).places as [Place, Place, Place, Place]
+  expect(yes.y).toBe(no.y)
+  expect(yes.y).toBeGreaterThan(condition.y)
+  expect(condition.x - yes.x).toBe(no.x - condition.x)
+  expect(yes.x).toBeLessThan(no.x)
   expect(layOut(OptionType.IF_CONDITION, OptionType.CLICK_ELEMENT).edges.slice(0, 5)).toEqual([
     'branch-entry 1,0',
     'main 2,-1',

@@ -1,41 +1,20 @@
 import { X } from 'lucide-react'
-import { type ComponentType, useEffect } from 'react'
+import { useEffect } from 'react'
 import { readStep } from '../../../common/apps/flow-steps'
-import { OptionType, type TaskFlowNode } from '../../../common/apps/task-document'
+import type { TaskFlowNode } from '../../../common/apps/task-document'
 import { createDefaultParameters } from '../../../common/apps/task-graph'
 import { usePageState } from '../../shell/stores/page-store'
 import { IconButton } from '../../ui'
 import { flowStore, selectedNodeOf } from '../model/flow-store'
 import { getLoopTypeTitle } from '../model/node-texts'
-import { CollectDataFieldEditor } from './collect-data-editor'
+import { editorOf } from '../step-editors'
 import { TextField } from './fields'
 import type { FormValues } from './kit/form-instance'
 import { TaskFlowForm, useTaskFlowForm } from './kit/task-flow-form'
-import { ChangeOptionConfig } from './panels/change-option'
-import { ClickElementConfig } from './panels/click-element'
-import { ConditionBranchConfig } from './panels/condition-branch'
-import { CustomActionConfig } from './panels/custom-action'
-import { IfConditionConfig } from './panels/if-condition'
-import { InputTextConfig } from './panels/input-text'
-import { LoopConfig } from './panels/loop'
-import { OpenPageConfig } from './panels/open-page'
-import { CommonAdvancedConfig, ElementFields, type PanelProps } from './shared-sections'
+import { CommonAdvancedConfig } from './shared-sections'
 
 /** With its distance from the window's edge. */
 export const CONFIG_PANEL_WIDTH = 412
-
-const PANELS: Partial<Record<OptionType, ComponentType<PanelProps>>> = {
-  [OptionType.OPEN_PAGE]: OpenPageConfig,
-  [OptionType.CLICK_ELEMENT]: ClickElementConfig,
-  [OptionType.COLLECT_DATA]: CollectDataFieldEditor,
-  [OptionType.INPUT_TEXT]: InputTextConfig,
-  [OptionType.CUSTOM_ACTION]: CustomActionConfig,
-  [OptionType.CHANGE_OPTION]: ChangeOptionConfig,
-  [OptionType.MOUSE_MOVE]: ElementFields,
-  [OptionType.LOOP]: LoopConfig,
-  [OptionType.IF_CONDITION]: IfConditionConfig,
-  [OptionType.CONDITION_BRANCH]: ConditionBranchConfig,
-}
 
 /** The form of the selected step, over the canvas. Each change goes into the step at once, unchecked. */
 export function ConfigPanel() {
@@ -78,12 +57,12 @@ function NodeForm({ node }: { node: TaskFlowNode }) {
       if (key === 'loopType') form.setFieldValue('title', getLoopTypeTitle(Number(values.loopType)))
     }
   }
-  const Fields = PANELS[node.option]
+  const { Form } = editorOf(node.option)
   return (
     <div className="relative min-h-0 overflow-y-auto p-4">
       <TaskFlowForm form={form} onValuesChange={write}>
         <TextField name="title" label="操作名称" />
-        {Fields && <Fields node={node} step={readStep(node)} />}
+        {Form && <Form node={node} step={readStep(node)} />}
         <CommonAdvancedConfig />
       </TaskFlowForm>
     </div>

@@ -1,4 +1,4 @@
-import type { FlowStep } from '../../../common/apps/flow-steps'
+import type { FlowStep } from '../../../common/apps/step-kinds'
 import type { TaskFlowNode } from '../../../common/apps/task-document'
 import { Disclosure } from '../../ui'
 import { flowStore } from '../model/flow-store'

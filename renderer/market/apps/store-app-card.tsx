@@ -1,7 +1,7 @@
-import { format, isValid } from 'date-fns'
 import { Flame } from 'lucide-react'
 import type { StoreAppSummary } from '../../../common/cloud/apps'
 import { isPictureAddress } from '../../shell/picture-address'
+import { showTime } from '../../shell/show-time'
 import { usePageState } from '../../shell/stores/page-store'
 import { workSpaceStore } from '../../shell/stores/workspace-store'
 import { Avatar, Button, type ButtonProps, Card } from '../../ui'
@@ -53,7 +53,7 @@ export function StoreAppCard({
   acquisitions: Acquisitions
   onOpen: () => void
 }) {
-  const created = new Date(app.createTime || Date.now())
+  const created = showTime(app.createTime || Date.now(), 'yyyy/MM/dd')
   return (
     <Card
       aria-label={app.name}
@@ -77,7 +77,7 @@ export function StoreAppCard({
             <Flame role="img" aria-label="获取次数" className="size-3.5" />
             {app.downloadCount ?? 0}
           </span>
-          {isValid(created) && <span>{format(created, 'yyyy/MM/dd')}</span>}
+          {created && <span>{created}</span>}
         </div>
       }
     />

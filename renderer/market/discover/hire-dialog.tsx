@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { MAX_PARTNER_NAME } from '../../../common/limits'
 import type { DigitalHumanStoreTemplate } from '../../shell/cloud/role-templates'
 import { tellOfUnfinishedWork } from '../../shell/feedback/cut-off-work'
 import { groupInstallSteps } from '../../shell/partner-creation/install-steps'
@@ -11,7 +12,7 @@ import type { Hire } from './hire'
 import { HIRE_DISPLAY_STEPS, HIRE_ESTIMATED_SECONDS } from './hire-steps'
 import { DigitalHumanInstallPanel } from './install-panel'
 import { getDigitalHumanLoadingProgressPercent } from './install-progress'
-import { createUniqueDigitalHumanName, getPartnerNameError, MAX_PARTNER_NAME } from './partner-name'
+import { createUniqueDigitalHumanName, getPartnerNameError } from './partner-name'
 import { getTemplateStats, getTemplateSummary } from './template-view'
 
 interface HireDialogProps {

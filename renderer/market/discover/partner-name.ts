@@ -1,10 +1,9 @@
+import { MAX_PARTNER_NAME } from '../../../common/limits'
 import type { WorkspaceItem } from '../../shell/stores/workspace-store'
-
-export const MAX_PARTNER_NAME = 30
 
 export function getPartnerNameError(name: string): string | undefined {
   if (!name.trim()) return '请输入数字伙伴名称'
-  return name.trim().length > MAX_PARTNER_NAME ? '数字伙伴名称不能超过 30 个字符' : undefined
+  return name.trim().length > MAX_PARTNER_NAME ? `数字伙伴名称不能超过 ${MAX_PARTNER_NAME} 个字符` : undefined
 }
 
 type Names = Pick<WorkspaceItem, 'wkpName' | 'name' | 'displayName'>

@@ -1,5 +1,7 @@
-import { Ban, CircleCheck, CircleX, Clock, RefreshCw } from 'lucide-react'
+import { Ban, CircleAlert, CircleCheck, CircleX, Clock, RefreshCw } from 'lucide-react'
+import { APP_STATUS, DONE_WITH_GAPS, type RunLogRecord } from '../../../common/apps/run-log'
 import { cutText } from '../../../common/cut-text'
+import { showTime } from '../../shell/show-time'
 
 /** In the order of `APP_STATUS`. */
 const STATUSES = [
@@ -17,7 +19,12 @@ const TRIGGERS = [
   { value: 'scheduled', label: '定时触发', tone: 'brand' },
 ] as const
 
-export const statusLook = (status: number) => STATUSES[status] ?? STATUSES[0]
+const GAPS = { text: DONE_WITH_GAPS, tone: 'warning', Mark: CircleAlert, turns: false } as const
+
+type Outcome = Pick<RunLogRecord, 'status' | 'warnings'>
+
+export const hasGaps = ({ status, warnings }: Outcome): boolean => status === APP_STATUS.SUCCESS && warnings.length > 0
+export const statusLook = (run: Outcome) => (hasGaps(run) ? GAPS : (STATUSES[run.status] ?? STATUSES[0]))
 export const triggerLook = (trigger: string) => TRIGGERS.find(({ value }) => value === trigger) ?? TRIGGERS[0]
 
 export const ALL = 'all'
@@ -27,18 +34,7 @@ export const STATUS_OPTIONS = [
   ...STATUSES.map(({ text }, status) => ({ value: String(status), label: text })),
 ]
 
-const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', {
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  second: '2-digit',
-  hourCycle: 'h23',
-})
-
-export const formatTime = (time: string): string =>
-  Number.isNaN(Date.parse(time)) ? time || '-' : TIME_FORMAT.format(new Date(time))
+export const formatTime = (time: string): string => showTime(time, 'yyyy/MM/dd HH:mm:ss', time || '-')
 
 const BLOCK_LENGTH = 8_000
 

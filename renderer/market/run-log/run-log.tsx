@@ -13,7 +13,8 @@ import { PagedList } from '../lists/paged-list'
 import { useSearchText } from '../lists/search-text'
 import { usePagedList } from '../lists/use-paged-list'
 import { RunLogDetailDialog } from './run-log-detail'
-import { ALL, formatTime, STATUS_OPTIONS, statusLook, TRIGGER_OPTIONS, triggerLook } from './run-log-view'
+import { ALL, formatTime, STATUS_OPTIONS, TRIGGER_OPTIONS, triggerLook } from './run-log-view'
+import { RunOutcome } from './run-outcome'
 
 const PAGE_SIZE = 40
 
@@ -37,15 +38,8 @@ const COLUMNS: DataColumn<RunLogRecord>[] = [
   {
     key: 'status',
     title: '状态',
-    width: 120,
-    render: ({ status }) => {
-      const { tone, text, Mark, turns } = statusLook(status)
-      return (
-        <Badge tone={tone} icon={<Mark className={turns ? 'animate-spin' : undefined} />}>
-          {text}
-        </Badge>
-      )
-    },
+    width: 140,
+    render: record => <RunOutcome run={record} />,
   },
 ]
 

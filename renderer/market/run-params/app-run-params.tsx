@@ -44,11 +44,11 @@ export function AppRunParams({
   const runConfig = normalizeRunConfig(record.runConfig)
   const shown = record.globalParams.filter(param => param.varType === 'input' && !resolveInputConfig(param).hidden)
   const isComplete = !loading && !shown.some(getGlobalParamError)
-  const setValue = (changed: GlobalParam, value: string) =>
-    onChangeRunParamsData({
-      ...record,
-      globalParams: record.globalParams.map(param => (param === changed ? { ...param, value } : param)),
-    })
+  const setValue = (changed: GlobalParam, value: string) => {
+    const next = { ...changed, value, ...(resolveInputConfig(changed).controlType === 'file' && { isPicked: true }) }
+    const globalParams = record.globalParams.map(param => (param === changed ? next : param))
+    onChangeRunParamsData({ ...record, globalParams })
+  }
   return (
     <Dialog
       open

@@ -21,9 +21,13 @@ const param = (name: string, more: Partial<GlobalParam> = {}): GlobalParam => ({
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('takes the local flow when the cloud is away, and says so', async () => {
+it('takes the local flow when the cloud is away, and says so. No flow has picked files for the user', async () => {
   const appInputConfigs = [{ varId: 'id-kw', displayName: '关键词' }]
-  const content = JSON.stringify({ browser_engine: 'DP', globalParams: [param('kw')], appInputConfigs })
+  const content = JSON.stringify({
+    browser_engine: 'DP',
+    globalParams: [param('kw', { isPicked: true })],
+    appInputConfigs,
+  })
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
   vi.stubGlobal('window', { genericChannelBridge: { invoke: async () => ({ success: true, content }) } })
   expect(await loadRunTemplate('app')).toEqual({

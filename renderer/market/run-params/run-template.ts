@@ -40,7 +40,13 @@ export async function loadRunTemplate(appCode: string): Promise<RunTemplate> {
   }
   if (app) await updateLocalSchema(appCode, app).catch(error => console.warn('更新本地 schema 失败:', error))
   const template = parseRunParams(app?.runParams) ?? (await readLocalTemplate(appCode).catch(() => undefined))
-  return { template: template && (await withOwnPasswords(appCode, normalizeRunParamsData(template))), cloudFailure }
+  return { template: template && (await withOwnPasswords(appCode, readTemplate(template))), cloudFailure }
+}
+
+/** Which files the user has picked is nothing that an app's author can say. */
+function readTemplate(record: StoredRunParams): StructuredRunParams {
+  const template = normalizeRunParamsData(record)
+  return { ...template, globalParams: template.globalParams.map(({ isPicked: _, ...param }) => param) }
 }
 
 /** The author's passwords stand in the flow alone. */

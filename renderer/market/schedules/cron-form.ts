@@ -1,3 +1,5 @@
+import { showTime } from '../../shell/show-time'
+
 /** The frequency form. Every field is there in every mode, so that a change of tab loses nothing. */
 export interface CronFormState {
   mode: 'daily' | 'weekly' | 'interval' | 'advanced'
@@ -94,19 +96,5 @@ export function describeRestart(expression: string): string {
   return kind.unit === 'minute' ? '（每小时从 0 分重新计算）' : '（每天从 0 点重新计算）'
 }
 
-let timeFormat: Intl.DateTimeFormat | undefined
-
-export function formatScheduledTime(iso: string | null | undefined): string {
-  if (!iso) return '-'
-  const time = new Date(iso)
-  if (Number.isNaN(time.getTime())) return iso
-  timeFormat ??= new Intl.DateTimeFormat('zh-CN', {
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  })
-  return timeFormat.format(time)
-}
+export const formatScheduledTime = (iso: string | null | undefined): string =>
+  showTime(iso, 'yyyy/MM/dd HH:mm', iso || '-')

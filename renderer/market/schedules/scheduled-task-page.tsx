@@ -31,6 +31,8 @@ export function ScheduledTaskPage() {
   const [edited, setEdited] = useState<ScheduledTask | 'new'>()
   const { rows, total, busy } = usePagedList(list, { taskName: search.applied || undefined, enabled: ENABLED[status] })
   useEffect(() => onPush(pushes.scheduledTaskChanged, _change => void list.reload()), [list])
+  // How the last run has ended.
+  useEffect(() => onPush(pushes.runQueueUpdated, _queue => void list.reload()), [list])
 
   const end = <ListEnd list={list} endText={`已加载全部任务 共 ${total} 条`} />
   return (

@@ -2,6 +2,7 @@ import { Ellipsis, Pencil, Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import { Badge, Card, EllipsisText, IconButton, Menu, StatusDot, Switch } from '../../ui'
+import { RunOutcome } from '../run-log/run-outcome'
 import { formatScheduledTime } from './cron-form'
 import type { TaskList } from './task-list'
 import { getTaskKind, getTaskName } from './task-records'
@@ -61,6 +62,12 @@ export const ScheduledTaskCard = memo(function ScheduledTaskCard({
       }
     >
       <EllipsisText className="mt-1 text-muted-foreground">{summary.filter(Boolean).join(' · ')}</EllipsisText>
+      {task.lastRun && (
+        <p className="mt-2 flex items-center gap-1.5 text-muted-foreground text-xs">
+          上次运行：
+          <RunOutcome run={task.lastRun} />
+        </p>
+      )}
     </Card>
   )
 })

@@ -10,7 +10,7 @@ export const NO_PARTNER = '请选择数字伙伴'
 
 export const scheduledTaskFormSchema = z
   .object({
-    taskName: z.string().trim().min(1, '请输入任务名称').max(MAX_TASK_NAME, '任务名称不能超过 50 个字符'),
+    taskName: z.string().trim().min(1, '请输入任务名称').max(MAX_TASK_NAME, `任务名称不能超过 ${MAX_TASK_NAME} 个字符`),
     wkpCode: z.string().min(1, NO_PARTNER),
     targetType: z.enum(['app', 'prompt']),
     appCode: z.string(),

@@ -2,6 +2,7 @@ import { Pencil, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import { Badge, DataTable, EllipsisText, IconButton } from '../../ui'
+import { RunOutcome } from '../run-log/run-outcome'
 import { formatScheduledTime } from './cron-form'
 import { NextRuns } from './next-runs'
 import { type TaskActions, TaskSwitch } from './task-card'
@@ -41,7 +42,17 @@ export const TaskTable = ({
         width: 112,
         render: task => <Badge tone="outline">{whenBusy(task)}</Badge>,
       },
-      { key: 'last', title: '上次运行', width: 140, render: task => formatScheduledTime(task.lastRunTime) },
+      {
+        key: 'last',
+        title: '上次运行',
+        width: 140,
+        render: ({ lastRunTime, lastRun }) => (
+          <span className="flex flex-col items-start gap-1">
+            {formatScheduledTime(lastRunTime)}
+            {lastRun && <RunOutcome run={lastRun} />}
+          </span>
+        ),
+      },
       { key: 'enabled', title: '状态', width: 56, render: task => <TaskSwitch task={task} list={list} /> },
     ]}
     actionsWidth={84}

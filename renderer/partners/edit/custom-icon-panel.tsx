@@ -1,3 +1,4 @@
+import { inMegabytes, MAX_ICON_BYTES } from '../../../common/limits'
 import { appToast } from '../../shell/feedback/toast'
 import { FileDropZone } from '../../ui'
 import { WORKSPACE_ICON_FILES } from './partner-form'
@@ -14,7 +15,7 @@ export const CustomIconPanel = ({ url, uploading, onFile }: CustomIconPanelProps
   <div className="mt-1 grid grid-cols-[1fr_10rem] gap-2">
     <FileDropZone
       title="点击或拖拽图片到此上传"
-      hint="PNG、JPG、WEBP 或 SVG，最大 2MB"
+      hint={`PNG、JPG、WEBP 或 SVG，最大 ${inMegabytes(MAX_ICON_BYTES)}`}
       action="选择本地文件"
       accept={WORKSPACE_ICON_FILES}
       loading={uploading}

@@ -1,10 +1,11 @@
 import { ImageUp } from 'lucide-react'
 import { useState } from 'react'
+import { MAX_PARTNER_NAME } from '../../../common/limits'
 import { appToast } from '../../shell/feedback/toast'
 import { findWorkspacePresetIcon, getWorkspaceIconUrl, workspaceIcons } from '../../shell/preset-icons'
 import { Avatar, Button, Dialog, FormRow, Input, PictureRadioGroup, Spinner, Textarea } from '../../ui'
 import { CustomIconPanel } from './custom-icon-panel'
-import { findNameFault, MAX_PARTNER_NAME_LENGTH, type WorkspaceFormValues } from './partner-form'
+import { findNameFault, type WorkspaceFormValues } from './partner-form'
 import type { WorkspaceView } from './partner-view'
 import { useIconUpload } from './use-icon-upload'
 
@@ -82,7 +83,7 @@ function PartnerDialog({ open, workspace, isNew = false, onCancel, onOk }: EditW
       <FormRow label="数字伙伴名称" required error={checked && nameFault}>
         <Input
           value={name}
-          maxLength={MAX_PARTNER_NAME_LENGTH}
+          maxLength={MAX_PARTNER_NAME}
           placeholder="请输入数字伙伴名称"
           onChange={event => setName(event.target.value)}
         />

@@ -1,3 +1,5 @@
+import { MAX_PARTNER_NAME } from '../../../common/limits'
+
 /** What the dialog hands over. */
 export interface WorkspaceFormValues {
   name: string
@@ -5,8 +7,6 @@ export interface WorkspaceFormValues {
   iconUrl: string
 }
 
-export const MAX_PARTNER_NAME_LENGTH = 30
-export const MAX_WORKSPACE_ICON_SIZE = 2 * 1024 * 1024
 /** Some systems give files without a type. */
 export const WORKSPACE_ICON_FILES = 'image/*,.png,.jpg,.jpeg,.webp,.svg'
 
@@ -15,8 +15,8 @@ export const editWorkspaceFormSchema = {
   name: [
     { holds: (name: string) => name !== '', fault: '请输入数字伙伴名称' },
     {
-      holds: (name: string) => name.length <= MAX_PARTNER_NAME_LENGTH,
-      fault: `数字伙伴名称不能超过 ${MAX_PARTNER_NAME_LENGTH} 个字符`,
+      holds: (name: string) => name.length <= MAX_PARTNER_NAME,
+      fault: `数字伙伴名称不能超过 ${MAX_PARTNER_NAME} 个字符`,
     },
     { holds: (name: string) => /^[\w\-\u4e00-\u9fa5]+$/.test(name), fault: '名称只能包含中英文、数字、下划线和横线' },
   ],

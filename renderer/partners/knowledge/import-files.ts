@@ -1,3 +1,4 @@
+import { endingsOf, isOfficeKind } from '../../../common/file-kinds'
 import { partnerKnowledge } from '../../../common/ipc/channels/partners'
 import type { KnowledgeImportResult } from '../../../common/knowledge/records'
 import type { CloudParsingSettings } from '../../../common/partners/profile'
@@ -6,8 +7,8 @@ import { confirm } from '../../shell/feedback/confirm'
 import { appToast } from '../../shell/feedback/toast'
 import { buildWorkspaceKnowledgeImportToast } from './import-notice'
 
-const OFFICE = ['doc', 'docx', 'ppt', 'pptx', 'xlsx']
-const TEXT = 'md markdown txt text csv tsv json html htm xml yaml yml toml log conf ini'.split(' ')
+const OFFICE = endingsOf(isOfficeKind, 'xls odt odp ods')
+const TEXT = endingsOf(({ reading }) => reading === 'text', 'css env rtf')
 
 const KNOWLEDGE_IMPORT_FILE_FILTERS = [
   { name: '可解析资料', extensions: ['pdf', ...OFFICE, ...TEXT] },

@@ -1,6 +1,7 @@
-import { format, isSameDay, isValid } from 'date-fns'
+import { isSameDay } from 'date-fns'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import type { AITask } from '../../shell/bridge/task-records'
+import { showTime } from '../../shell/show-time'
 
 const MAX_PREVIEWS = 2
 const MAX_TITLE = 24
@@ -39,8 +40,5 @@ export function getNextScheduledRunAt(
 }
 
 /** The time alone for a run of today. */
-export function formatNextSchedule(iso: string | undefined, now = new Date()): string | undefined {
-  const time = new Date(iso ?? '')
-  if (!isValid(time)) return undefined
-  return format(time, isSameDay(time, now) ? 'HH:mm' : 'M月d日 HH:mm')
-}
+export const formatNextSchedule = (iso = '', now = new Date()): string | undefined =>
+  showTime(iso, isSameDay(iso, now) ? 'HH:mm' : 'M月d日 HH:mm') || undefined

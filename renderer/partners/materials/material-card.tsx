@@ -4,8 +4,9 @@ import { formatBytes } from '../../../common/format-bytes'
 import type { WorkspaceMaterialAsset } from '../../../common/partners/material'
 import { materialSourceLabel } from '../../../common/partners/material-source'
 import { confirm } from '../../shell/feedback/confirm'
+import { showTime } from '../../shell/show-time'
 import { Badge, Card, cn, IconButton } from '../../ui'
-import { formatTime, materialTypeLook } from './material-labels'
+import { materialTypeLook } from './material-labels'
 import { type MaterialsStore, openMaterial, revealMaterial } from './materials-store'
 
 const TAGS_SHOWN = 3
@@ -35,7 +36,9 @@ export const MaterialCard = memo(function MaterialCard({ asset, store, onPreview
         </span>
       }
       title={asset.title}
-      subtitle={[label, formatBytes(asset.sizeBytes), formatTime(asset.createdAt)].filter(Boolean).join(' · ')}
+      subtitle={[label, formatBytes(asset.sizeBytes), showTime(asset.createdAt, 'yyyy-MM-dd')]
+        .filter(Boolean)
+        .join(' · ')}
       onOpen={() => onPreview(asset)}
       footer={
         <>

@@ -1,4 +1,3 @@
-import { format } from 'date-fns'
 import { FileAudio, FileText, FileVideo, Image } from 'lucide-react'
 
 const NEUTRAL_TINT = 'bg-foreground-5 text-muted-foreground'
@@ -12,7 +11,3 @@ const TYPE_LOOKS = new Map([
 
 export const materialTypeLook = (type: string) =>
   TYPE_LOOKS.get(type) ?? { label: '文件', Icon: FileText, tint: NEUTRAL_TINT }
-
-/** The local day, or nothing for what is no date. */
-export const formatTime = (value: string): string =>
-  Number.isNaN(Date.parse(value)) ? '' : format(new Date(value), 'yyyy-MM-dd')

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { errorText } from '../../../common/error-text'
+import { MAX_PREVIEW_BYTES, MAX_TEXT_PREVIEW_BYTES } from '../../../common/limits'
 import type { WorkspaceMaterialAsset } from '../../../common/partners/material'
 import { readArtifactDataUrl } from '../../conversation/artifacts/artifact-files'
 import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
@@ -11,9 +12,6 @@ import { Button, DialogLoadingSkeleton, EmptyState, ErrorNote } from '../../ui'
 import { materialTypeLook } from './material-labels'
 import { openMaterial } from './materials-store'
 
-// A preview holds the whole file in memory, and the library takes files of gigabytes.
-const MAX_MEDIA_BYTES = 32 * 1024 * 1024
-const MAX_TEXT_BYTES = 2 * 1024 * 1024
 const TEXT_KINDS = ['markdown', 'text', 'json', 'html']
 
 interface WorkspaceMaterialPreviewProps {
@@ -27,7 +25,7 @@ export function WorkspaceMaterialPreview({ asset, onEscape }: WorkspaceMaterialP
     const isPage = /\.html?$/i.test(asset.libraryPath)
     return materialAssetToArtifactView(isPage ? { ...asset, mimeType: 'text/html' } : asset)
   }, [asset])
-  if (asset.sizeBytes <= (TEXT_KINDS.includes(artifact.kind) ? MAX_TEXT_BYTES : MAX_MEDIA_BYTES)) {
+  if (asset.sizeBytes <= (TEXT_KINDS.includes(artifact.kind) ? MAX_TEXT_PREVIEW_BYTES : MAX_PREVIEW_BYTES)) {
     if (asset.type === 'audio') return <Sound artifact={artifact} />
     if (artifact.kind !== 'file') return <Content artifact={artifact} onEscape={onEscape} />
   }

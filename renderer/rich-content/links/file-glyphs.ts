@@ -1,14 +1,4 @@
-const words = (list: string) => new Set(list.split(' '))
-
-export const ARCHIVE_EXT = words('zip rar 7z tar gz tgz bz2 xz zst iso dmg pkg exe msi apk jar war')
-export const SPREADSHEET_EXT = words('xlsx xls csv ods tsv numbers')
-export const IMAGE_EXT = words('png jpg jpeg gif webp svg bmp ico avif heic')
-export const VIDEO_EXT = words('mp4 mov avi mkv webm flv wmv m4v')
-export const AUDIO_EXT = words('mp3 wav flac aac ogg m4a wma')
-export const CODE_EXT = words(
-  'json js ts tsx jsx py go rs java kt c cpp h hpp cs rb php sh bash zsh yaml yml toml xml html htm css scss sql swift lua dart',
-)
-export const DOC_EXT = words('doc docx txt rtf odt pages md markdown')
+import { type FileFamily, kindOfEnding } from '../../../common/file-kinds'
 
 const draw = (strokes: string) =>
   `<svg viewBox="0 0 24 24" width="100%" height="100%" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${strokes}</svg>`
@@ -24,21 +14,28 @@ export const CODE = page('<path d="m9.5 12-2.5 3 2.5 3M14.5 12l2.5 3-2.5 3"/>')
 export const ARCHIVE = page('<path d="M10 5v1M10 9v1M10 13v1"/><circle cx="10" cy="17.5" r="1.5"/>')
 export const AUDIO = draw('<path d="M9 18V5l12-2v13"/><circle cx="6" cy="18" r="3"/><circle cx="18" cy="16" r="3"/>')
 
-const KINDS: [ReadonlySet<string>, string][] = [
-  [ARCHIVE_EXT, ARCHIVE],
-  [words('pdf'), DOC],
-  [SPREADSHEET_EXT, SPREADSHEET],
-  [IMAGE_EXT, IMAGE],
-  [VIDEO_EXT, VIDEO],
-  [AUDIO_EXT, AUDIO],
-  [CODE_EXT, CODE],
-  [DOC_EXT, DOC],
-]
+const GLYPHS: Record<FileFamily, string> = {
+  archive: ARCHIVE,
+  program: ARCHIVE,
+  pdf: DOC,
+  document: DOC,
+  text: DOC,
+  presentation: GENERIC,
+  spreadsheet: SPREADSHEET,
+  image: IMAGE,
+  video: VIDEO,
+  audio: AUDIO,
+  markup: CODE,
+  code: CODE,
+  data: GENERIC,
+}
 
-export const svgForExt = (extension: string): string | null =>
-  extension ? (KINDS.find(([extensions]) => extensions.has(extension))?.[1] ?? GENERIC) : null
+function glyphFor(ending: string): string | null {
+  const kind = kindOfEnding(ending)
+  return kind ? GLYPHS[kind.family] : ending && GENERIC
+}
 
-export const extOfLinkTarget = (target: string) =>
+const extOfLinkTarget = (target: string) =>
   /\.([a-z\d]+)$/i.exec(target.trim().replace(/#.*$/s, '').replace(/\?.*$/s, ''))?.[1]?.toLowerCase() ?? ''
 
 /** The drawing that stands before a link to a file: our own markup, without anything of the target in it. */
@@ -46,7 +43,7 @@ export function getFileLinkMeta(target: string): string | null {
   const trimmed = target.trim()
   if (!trimmed) return null
   if (/^file:/i.test(trimmed)) return GENERIC
-  const glyph = svgForExt(extOfLinkTarget(trimmed))
+  const glyph = glyphFor(extOfLinkTarget(trimmed))
   if (glyph) return glyph
   return !/^(?:https?|mailto):/i.test(trimmed) && /[/\\]/.test(trimmed) ? GENERIC : null
 }

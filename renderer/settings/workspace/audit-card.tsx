@@ -1,5 +1,6 @@
 import type { SecurityAuditEvent } from '../../../common/config/permissions'
 import { useAITaskStore } from '../../conversation/store/task-store'
+import { showTime } from '../../shell/show-time'
 import { Badge, cn, EllipsisText } from '../../ui'
 import { dividedLook, EmptyLine, settingsUI, TitledCard } from '../controls'
 import { getAuditActionLabel, getAuditMode, getAuditSubject, getAuditTone } from './audit-labels'
@@ -38,7 +39,7 @@ function AuditLine({ event }: { event: SecurityAuditEvent }) {
         <EllipsisText>{getAuditSubject(event)}</EllipsisText>
         {mode && <span className={cn(settingsUI.description, 'shrink-0')}>{mode}</span>}
         <span className={cn(settingsUI.description, 'ml-auto shrink-0 tabular-nums')}>
-          {new Date(event.timestamp).toLocaleTimeString('zh-CN')}
+          {showTime(event.timestamp, 'HH:mm:ss')}
         </span>
       </div>
       {note && <EllipsisText className={cn(settingsUI.description, 'mt-1')}>{note}</EllipsisText>}

@@ -70,7 +70,9 @@ it('ends a conversation as failed when its message could not be sent, once', asy
   aiApi.followUpLocalProductTask.mockRejectedValueOnce(new Error('quitting'))
   await aiBridge.sendFollowUp(task, 'On')
   await vi.runAllTimersAsync()
-  expect(updates).toMatchObject([{ taskId: 's1', type: 'error', status: 'failed', error: 'quitting' }])
+  expect(updates).toMatchObject([
+    { taskId: 's1', type: 'error', status: 'failed', error: expect.stringMatching(/^回答没有完成。[\s\S]*quitting$/) },
+  ])
 
   aiApi.followUpLocalProductTask.mockImplementationOnce(async () => {
     push({ to: 'all' }, { payload: { type: 'error', sessionId: 's1', error: 'no model' } })
@@ -78,7 +80,7 @@ it('ends a conversation as failed when its message could not be sent, once', asy
   })
   await aiBridge.sendFollowUp(task, 'On')
   await vi.runAllTimersAsync()
-  expect(updates.map(({ error }) => error)).toEqual(['quitting', 'no model'])
+  expect(updates.map(({ error }) => error)).toEqual([expect.stringContaining('quitting'), 'no model'])
   stop()
 })
 

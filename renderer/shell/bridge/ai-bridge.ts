@@ -2,6 +2,7 @@ import type { PermissionMode } from '../../../common/config/permission-modes'
 import type { WorkspaceSettings, WorkspaceSettingsView } from '../../../common/config/workspace-settings'
 import type { RoleMemoryQuery, RuntimeSessionInput } from '../../../common/ipc/channels/digital-human'
 import type { RuntimeSessionChange } from '../../../common/ipc/channels/pushes'
+import { MAX_SESSION_PAGE } from '../../../common/limits'
 import type { UserInputResponse } from '../../../common/sessions/session-requests'
 import { normalizeWorkspaceSessionCode } from '../paths'
 import { traceRunnableAgent } from './agent-trace'
@@ -15,8 +16,6 @@ import { onTaskUpdate } from './task-updates'
 
 export type { FollowUpOptions } from './follow-up'
 export type { AITaskStartConfig } from './start-task'
-
-const MAX_LISTED_TASKS = 200
 
 /** The user's answer to a `TaskPermissionRequest`. */
 export interface TaskPermissionResponse {
@@ -98,7 +97,7 @@ export const aiBridge = {
   async loadTasks(wkpCode: string): Promise<AITask[]> {
     const workspace = await getWorkspaceSessionApi().findSessionWorkspace(wkpCode)
     if (!workspace) return []
-    const { items } = await getAiApi().getSessionsPage(workspace.id, { limit: MAX_LISTED_TASKS })
+    const { items } = await getAiApi().getSessionsPage(workspace.id, { limit: MAX_SESSION_PAGE })
     return items.map(session => mapDrellisSession({ ...session, workspaceId: workspace.id }, wkpCode))
   },
 

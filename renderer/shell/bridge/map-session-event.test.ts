@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest'
+import { NOTICES } from '../../../common/sessions/notices'
 import type { SessionEventBody } from '../../../common/sessions/session-events'
 import type { SessionMessage } from '../../../common/sessions/session-types'
+import { explainFailure, failureOf } from '../../../common/sessions/typed-error'
 import { mapDrellisMessage } from './map-session'
 import { mapDrellisEvent } from './map-session-event'
 
@@ -72,15 +74,10 @@ const cases: [string, SessionEventBody, object][] = [
     { authRequest: { requestId: 'a1', type: 'credential' } },
   ],
   ['the end clears what was asked', { type: 'complete' }, { permissionRequest: null, userInputRequest: null }],
-  [
-    'a failure without words',
-    { type: 'typed_error', error: { code: 'unknown_error', title: '', message: '', actions: [], canRetry: false } },
-    { status: 'failed', error: '回答没有完成。请再发一次。' },
-  ],
   ['a stop that came after the answer', { type: 'interrupted', queuedMessages: ['Next'] }, { status: 'completed' }],
   [
     'the end of a compaction replaces the line that announced it',
-    { type: 'info', message: 'Compacted', statusType: 'compaction_complete' },
+    { type: 'info', message: NOTICES.compacted, statusType: 'compaction_complete' },
     { message: { id: 'status-s1', status: 'success' } },
   ],
   [
@@ -95,19 +92,12 @@ it.each(cases)('%s', (_name, event, change) => {
 })
 
 it('a failure reads the same at once and when the conversation is opened again', () => {
-  const error = {
-    code: 'billing_error' as const,
-    title: 'Billing Error',
-    message: 'Your account has a billing issue.',
-    details: ['Status: 402', 'API message: No credit left'],
-    actions: [],
-    canRetry: false,
-  }
-  const content = `${error.title}: ${error.message}`
-  const stored = { role: 'error' as const, content, errorCode: error.code, errorTitle: error.title }
-  const text = map({ type: 'typed_error', error })?.error
-  expect(text).toMatch(/额度已用完[\s\S]*No credit left/)
-  expect(mapDrellisMessage(entry({ ...stored, errorDetails: error.details })).content).toBe(text)
+  const error = explainFailure(failureOf('billing_error', { status: 402, reason: 'No credit left' }))
+  const { code: errorCode, title: errorTitle, message: content, details: errorDetails } = error
+  expect(map({ type: 'typed_error', error })?.error).toBe(content)
+  expect(mapDrellisMessage(entry({ role: 'error', content, errorCode, errorTitle, errorDetails })).content).toBe(
+    content,
+  )
 })
 
 it('leaves alone what an event does not speak of', () => {

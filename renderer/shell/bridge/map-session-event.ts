@@ -1,7 +1,5 @@
 import type { SessionEvent, SessionEventOf } from '../../../common/sessions/session-events'
 import type { PermissionRequest } from '../../../common/sessions/session-requests'
-import { explainFailure } from './explain-failure'
-import { explainNotice } from './explain-notice'
 import { copyTokenUsage, makeMessage, mapDrellisMessage, resolveVisibleToolName, toIso } from './map-session'
 import { resolveCompleteStreamState, resolveDeltaStreamState } from './stream-text'
 import type { AITaskMessage, AITaskUpdateEvent, TaskPermissionRequest } from './task-records'
@@ -78,12 +76,12 @@ function readChange(event: SessionEvent): Change | undefined {
         userInputRequest: null,
       }
     case 'error':
-      return { status: 'failed', error: explainNotice(event.error), userInputRequest: null }
+      return { status: 'failed', error: event.error, userInputRequest: null }
     case 'typed_error':
-      return { status: 'failed', error: explainFailure(event.error), userInputRequest: null }
+      return { status: 'failed', error: event.error.message, userInputRequest: null }
     case 'status':
       return {
-        message: makeMessage(statusId(event), 'system', explainNotice(event.message ?? ''), { status: 'loading' }),
+        message: makeMessage(statusId(event), 'system', event.message, { status: 'loading' }),
       }
     case 'info':
       return { message: readNotice(event) }
@@ -178,7 +176,7 @@ function readNotice(event: SessionEventOf<'info'>): AITaskMessage {
   const replacesStatus = event.statusType === 'compaction_complete'
   const id = replacesStatus ? statusId(event) : `info-${event.sessionId}-${event.timestamp ?? ''}`
   const status = event.level === 'error' ? 'error' : 'success'
-  return makeMessage(id, 'system', explainNotice(event.message ?? ''), { status })
+  return makeMessage(id, 'system', event.message, { status })
 }
 
 function readTaskEnd({ taskId, status, summary }: SessionEventOf<'task_completed'>): AITaskMessage {

@@ -1,8 +1,7 @@
 import { getOfficialMcpToolDisplayName } from '../../../common/sessions/official-tool-names'
 import type { CredentialAuthRequest } from '../../../common/sessions/session-requests'
 import type { Session, SessionHeader, SessionMessage, TokenUsage } from '../../../common/sessions/session-types'
-import { explainFailure } from './explain-failure'
-import { explainNotice } from './explain-notice'
+import { storedFailure, storedNotice } from './stored-texts'
 import type { AITask, AITaskMessage, AITaskMessageType } from './task-records'
 
 /** A session, or its entry in a list, which has no messages. */
@@ -42,7 +41,7 @@ export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
   const { role, toolName, isIntermediate, isPending, isQueued, isStreaming } = entry
   const type = messageType(entry)
   const text = (role === 'tool' ? entry.toolResult : undefined) ?? entry.content ?? ''
-  const content = role === 'error' ? failureOf(entry) : type === 'system' ? explainNotice(text) : text
+  const content = role === 'error' ? storedFailure(entry) : type === 'system' ? storedNotice(text) : text
   return makeMessage(entry.id, type, content, {
     timestamp: toIso(entry.timestamp),
     planPath: entry.planPath,
@@ -63,10 +62,6 @@ export function mapDrellisMessage(entry: SessionMessage): AITaskMessage {
     ...(type === 'reasoning' && { reasoningLoading: Boolean(isStreaming || isPending) }),
   })
 }
-
-/** Only failures that were recognised have a title. */
-const failureOf = ({ content, errorCode: code, errorTitle: title, errorDetails: details }: SessionMessage): string =>
-  title ? explainFailure({ code, title, message: content.replace(`${title}: `, ''), details }) : explainNotice(content)
 
 function toolStatus({ toolStatus: status, isError }: SessionMessage): AITaskMessage['status'] {
   if (status === 'error' || isError) return 'error'

@@ -1,5 +1,6 @@
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { isRecord } from '../../../common/is-record'
+import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEvent } from '../../../common/sessions/session-events'
 import { getAiApi } from './bridge'
 import { mapDrellisEvent } from './map-session-event'
@@ -37,8 +38,7 @@ export function sendAfterRender(sessionId: string, send: () => Promise<void>) {
       await send()
     } catch (error) {
       console.error('发送消息失败:', error)
-      if (!isFailureKnown)
-        announceFailure(sessionId, (error instanceof Error && error.message) || '发送消息失败，请重试')
+      if (!isFailureKnown) announceFailure(sessionId, parseError(error).message)
     } finally {
       stop()
     }

@@ -23,9 +23,15 @@ export const getTemplateRequiredAppCodes = (summary: Summary): string[] =>
 
 type Knowledge = { knowledgeFiles: string[]; compiledKnowledgeFiles?: string[] }
 
-/** Of a package, or of what was exported into one. */
-export const getTemplateKnowledgeFileCount = (content: Knowledge | null | undefined): number =>
-  (content?.knowledgeFiles.length ?? 0) + (content?.compiledKnowledgeFiles?.length ?? 0)
+/**
+ * The documents of a package, or of what was exported into one. An exported knowledge base holds several files for each,
+ * one of them its page.
+ */
+export function getTemplateKnowledgeFileCount(content: Knowledge | null | undefined): number {
+  const files = content?.compiledKnowledgeFiles?.filter(path => !path.startsWith('manifests/')) ?? []
+  const pages = files.filter(path => /^wiki\/(?!(?:index|log)\.md$)/.test(path))
+  return (content?.knowledgeFiles.length ?? 0) + (pages.length || files.length)
+}
 
 export const buildTemplateCapabilitySummary = (summary: DigitalHumanTemplateSummary): CapabilitySummary => ({
   appCount: getTemplateRequiredAppCodes(summary).length,

@@ -30,7 +30,9 @@ export function buildCacheRows(
   }
 
   const appInstances = new Map<string, WorkspaceCacheAppInstance>()
-  for (const app of boundApps.length > 0 ? boundApps : partners.flatMap(partner => partner.appInstanceList)) {
+  // A partner's own list doesn't tell who has made an app. An own one may upload files, so it counts as a stranger's.
+  const ownLists = partners.flatMap(({ appInstanceList }) => appInstanceList.map(app => ({ ...app, source: 1 })))
+  for (const app of boundApps.length > 0 ? boundApps : ownLists) {
     const appCode = normalizeOptionalText(app.appCode)
     const pair = `${app.wkpCode}|${appCode ?? ''}`
     if (!appCode || !workspaces.has(app.wkpCode)) leftOut.push(pair)

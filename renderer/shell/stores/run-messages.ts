@@ -20,6 +20,8 @@ export interface AppExecutionState {
   /** Oldest first; empty after the end. */
   logs: AppLogItem[]
   results: unknown[]
+  /** What the run has not done, known at its end. */
+  warnings: string[]
   startTime: number
   endTime?: number
   wkpCode: string
@@ -50,6 +52,7 @@ export const newExecution = (status: AppStatus, appCode: string, wkpCode: string
   status,
   logs: [],
   results: [],
+  warnings: [],
   startTime: now,
   wkpCode,
   appCode,
@@ -71,6 +74,7 @@ export function applyRunMessage(state: AppExecutionStoreState, { data }: AppRunN
   Object.assign(run, { status, wkpCode, appCode, taskId })
   if (extra?.type === 'log') append(run.logs, [readLogItem(extra.content, now)], MAX_APP_LOG_COUNT)
   if (extra?.type === 'result') append(run.results, readRows(extra.content), MAX_RESULT_COUNT)
+  run.warnings = readWarnings(data)
   if (!isActiveStatus(status)) {
     run.endTime = now
     run.logs = []
@@ -103,5 +107,8 @@ function readLogItem(content: unknown, timestamp: number): AppLogItem {
 
 const textOf = (value: unknown): string =>
   typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value)
+
+export const readWarnings = ({ extends: extra }: AppRunNotice['data']): string[] =>
+  extra?.type === 'warnings' && Array.isArray(extra.content) ? extra.content.map(String) : []
 
 const readRows = (content: unknown): unknown[] => (Array.isArray(content) ? content : content ? [content] : [])

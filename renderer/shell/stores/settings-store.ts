@@ -1,4 +1,4 @@
-import type { ApplicationSettings } from '../../../common/apps/account'
+import { type ApplicationSettings, SETTING_DEFAULTS } from '../../../common/apps/account'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { mainWindow, settings } from '../../../common/ipc/channels/system'
 import { call, onPush } from '../bridge/call'
@@ -21,7 +21,7 @@ export class SettingsStore extends PageStore<SettingsState> {
 
   constructor() {
     super({
-      settingData: { exit_show_toast: true, minimize_to_tray: true, workspace_root_path: '', data_dir: '' },
+      settingData: { ...SETTING_DEFAULTS, workspace_root_path: '', data_dir: '' },
       closeConfirmModalVisible: false,
       hasTray: false,
       initialized: false,
@@ -43,13 +43,7 @@ export class SettingsStore extends PageStore<SettingsState> {
     })
     try {
       const loaded = await call(settings.get, { type: 'get' })
-      this.set(({ settingData }) => {
-        settingData.exit_show_toast = loaded.exit_show_toast ?? true
-        settingData.minimize_to_tray = loaded.minimize_to_tray ?? true
-        settingData.workspace_root_path = loaded.workspace_root_path ?? ''
-        settingData.data_dir = loaded.data_dir ?? ''
-        Object.assign(settingData, this.changed)
-      })
+      this.set(({ settingData }) => void Object.assign(settingData, loaded, this.changed))
     } catch (error) {
       console.error('Load settings error:', error)
     }
@@ -70,7 +64,7 @@ export class SettingsStore extends PageStore<SettingsState> {
   }
 
   /** Stores only what changed: the folders belong to operations that move them. Done when the program has it. */
-  private async saveSettings(change: Partial<Pick<ApplicationSettings, 'exit_show_toast' | 'minimize_to_tray'>>) {
+  private async saveSettings(change: Partial<typeof SETTING_DEFAULTS>) {
     Object.assign(this.changed, change)
     this.set(next => void Object.assign(next.settingData, change))
     try {

@@ -309,3 +309,9 @@ ON CONFLICT DO NOTHING;
 
 /** Only for an `artifacts` table without the column: SQLite cannot add one "if it does not exist". */
 export const contentTables12 = 'ALTER TABLE artifacts ADD COLUMN delivery_path TEXT'
+
+/** Of a delivery from before this column nobody knows who wrote the file, so it counts as the user's. */
+export const contentTables14 = `
+ALTER TABLE artifacts ADD COLUMN written_path TEXT; -- the copy that the program itself wrote, with the artifact's hash
+CREATE INDEX idx_artifacts_delivery_path ON artifacts (delivery_path) WHERE delivery_path IS NOT NULL;
+`

@@ -100,6 +100,14 @@ export const operationalTables10 = `
   CREATE INDEX idx_run_logs_trigger_status_created ON run_logs (trigger_type, status, created_at DESC, id DESC);
 `
 
+/** The schedule shows how its last run has ended. */
+export const operationalTables15 = `
+  ALTER TABLE run_logs ADD COLUMN warnings_json TEXT NOT NULL DEFAULT '[]';
+  ALTER TABLE run_logs ADD COLUMN scheduled_task_id TEXT;
+  CREATE INDEX idx_run_logs_scheduled_task ON run_logs (scheduled_task_id, created_at)
+    WHERE scheduled_task_id IS NOT NULL;
+`
+
 /** Prompts take the place of agents as targets. SQLite changes a CHECK only by building the table anew. */
 export const operationalTables13 = `
   ${createScheduledTasks('scheduled_tasks_v13', `'app', 'prompt'`)}

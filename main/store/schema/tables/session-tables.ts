@@ -138,3 +138,9 @@ export const sessionTables7 = `
   ALTER TABLE sessions ADD COLUMN memory_distilled_message_id TEXT;
   ALTER TABLE sessions ADD COLUMN memory_distilled_at INTEGER;
 `
+
+export const sessionTables16 = `
+  -- Of a deleted session: its files and transcripts may still be there.
+  ALTER TABLE sessions ADD COLUMN has_leftovers INTEGER NOT NULL DEFAULT 1 CHECK (has_leftovers IN (0, 1));
+  CREATE INDEX idx_sessions_leftovers ON sessions (id) WHERE deleted_at IS NOT NULL AND has_leftovers = 1;
+`

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { APP_STATUS } from '../../../../common/apps/run-log'
+import { APP_STATUS, type AppStatus } from '../../../../common/apps/run-log'
 import type { LoadedSource } from '../../../../common/sources/source-types'
 import {
   approveConfirmRequest,
@@ -147,14 +147,16 @@ it.each([
   expect(findSignInAddress(JSON.stringify(schema))).toBe(address)
 })
 
-it.each([
+it.each<[AppStatus | undefined, string, string[]?]>([
+  [APP_STATUS.SUCCESS, '上次运行成功', []],
+  [APP_STATUS.SUCCESS, '上次运行完成，但有缺漏：点击：找不到元素', ['点击：找不到元素']],
   [APP_STATUS.WAITING, '运行中'],
   [APP_STATUS.STOPPING, '运行中'],
   [APP_STATUS.FAILED, '上次运行失败'],
   [APP_STATUS.CANCELLED, '空闲'],
   [undefined, '空闲'],
-])('calls the run status %s %s', (status, label) => {
-  expect(describeRunStatus(status).label).toBe(label)
+])('calls the run status %s %s', (status, label, warnings) => {
+  expect(describeRunStatus(status, warnings).label).toBe(label)
 })
 
 it('takes back only the switch that was refused', async () => {

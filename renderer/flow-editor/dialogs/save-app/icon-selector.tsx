@@ -1,12 +1,12 @@
 import { Plus } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { inMegabytes, MAX_ICON_BYTES } from '../../../../common/limits'
 import { appToast } from '../../../shell/feedback/toast'
 import { appIcons, DEFAULT_APP_ICON_URL } from '../../../shell/preset-icons'
 import { usePictureUpload } from '../../../shell/use-picture-upload'
 import { Button, PictureRadioGroup, Popover, Spinner, Tabs } from '../../../ui'
 
 const PICTURE_TYPES = ['image/jpeg', 'image/png']
-const SIZE_LIMIT = 2 * 1024 * 1024
 
 const TABS = [
   { value: 'icon', label: '图标' },
@@ -34,7 +34,7 @@ export function IconSelector({ id, value, onChange }: IconSelectorProps) {
   const take = (file: File) => {
     const refusals = [
       !PICTURE_TYPES.includes(file.type) && '图片只能是 JPG/PNG 格式！',
-      file.size >= SIZE_LIMIT && '图片大小不能超过 2MB!',
+      file.size >= MAX_ICON_BYTES && `图片大小不能超过 ${inMegabytes(MAX_ICON_BYTES)}!`,
     ].filter(refusal => refusal !== false)
     for (const refusal of refusals) appToast.error(refusal)
     if (refusals.length === 0) void upload(file)

@@ -28,7 +28,10 @@ export interface FormState {
   failure?: { field: string; message: string }
 }
 
-/** The values of one form, and the rules of the fields that it shows. It writes to no store. */
+/**
+ * The values of one form, and the rules of the fields that it shows. It writes to no store. react-hook-form is made for
+ * values that are checked and sent; here each change goes into the flow at once, and the flow's own changes come back.
+ */
 export class FormInstance<Values extends FormValues = FormValues> extends PageStore<FormState> {
   /** Hears of changes by the user: the changed path alone, and all values. */
   onValuesChange?: (changed: FormValues, values: FormValues) => void

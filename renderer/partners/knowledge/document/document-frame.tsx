@@ -1,6 +1,7 @@
 import { Check, CircleAlert, Clock, Maximize2, Minimize2, RefreshCw, X } from 'lucide-react'
 import { useMemo } from 'react'
 import type { KnowledgeOverview } from '../../../../common/knowledge/records'
+import { showTime } from '../../../shell/show-time'
 import { usePageState } from '../../../shell/stores/page-store'
 import { Button, cn, IconButton, Select, Spinner } from '../../../ui'
 import { LabelSelect } from '../label-select'
@@ -16,11 +17,6 @@ const SAVE_STATUS_LOOKS = {
   error: { text: '保存失败', colour: 'text-destructive-text', mark: <CircleAlert /> },
   saved: { text: '已保存', colour: 'text-success-text', mark: <Check /> },
 }
-
-const formatSaveTime = (time: string) =>
-  Number.isNaN(Date.parse(time))
-    ? ''
-    : new Date(time).toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit' })
 
 interface KnowledgeDocumentShellProps {
   session: KnowledgeDocumentSession
@@ -119,9 +115,9 @@ function StatusLine({ session }: { session: KnowledgeDocumentSession }) {
       <DocumentStatusBadge status={status} />
       <span role="status" className={cn('flex items-center gap-1 [&_svg]:size-3.5', colour)}>
         {mark}
-        {saveStatus === 'saved' ? `${text} ${formatSaveTime(lastSavedAt)}`.trim() : text}
+        {saveStatus === 'saved' ? `${text} ${showTime(lastSavedAt, 'HH:mm')}`.trim() : text}
       </span>
-      {lastSyncedAt ? `最近同步 ${new Date(lastSyncedAt).toLocaleString('zh-CN')}` : '草稿不会进入问答检索'}
+      {lastSyncedAt ? `最近同步 ${showTime(lastSyncedAt, 'yyyy/M/d HH:mm:ss')}` : '草稿不会进入问答检索'}
     </div>
   )
 }

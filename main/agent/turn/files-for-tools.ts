@@ -1,0 +1,25 @@
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import { isRecord } from '../../../common/is-record'
+import type { ToolInput } from '../../permissions/checks/check-types'
+import { resolveRealFencePath } from '../../permissions/fence/paths'
+
+const HANDING_TOOLS = ['mcp__session__spawn_session', 'mcp__session__send_agent_message']
+
+/**
+ * Names the files that a tool shows or hands on by their real paths. The checks judge these, and the tool opens nothing
+ * else, wherever a command has let the given name lead meanwhile.
+ */
+export function withRealFiles(toolName: string, input: ToolInput): ToolInput {
+  if (toolName === 'mcp__session__SubmitPlan') return { ...input, planPath: realPathOf(input.planPath) }
+  if (!HANDING_TOOLS.includes(toolName) || !Array.isArray(input.attachments)) return input
+  const attachments = input.attachments.map(file => (isRecord(file) ? { ...file, path: realPathOf(file.path) } : file))
+  return { ...input, attachments }
+}
+
+/** A relative path stays for the tool to refuse. */
+function realPathOf(path: unknown): unknown {
+  if (typeof path !== 'string' || !/^(?:[/\\~]|[a-z]:)/i.test(path)) return path
+  const absolute = resolve(path.replace(/^~/, homedir()))
+  return resolveRealFencePath(absolute) ?? absolute
+}
