@@ -23,8 +23,9 @@ export function findReusableKnowledgeSourceByOriginalFileHash(
   readKnowledgeManifest(root)
   const file = readKnowledgeManifestRecord(root)
   const record = file.sources.find(
-    ({ originalFileHash: hash, queryable, status, extractionStatus }) =>
-      hash === originalFileHash && (queryable === true || status === 'ref' || extractionStatus === 'ref'),
+    source =>
+      source.originalFileHash === originalFileHash &&
+      (isKnowledgeSourceSearchable(source) || source.status === 'ref' || source.extractionStatus === 'ref'),
   )
   return record && toKnowledgeSourceSummary(record, file.sources.indexOf(record), file)
 }

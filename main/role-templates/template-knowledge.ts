@@ -120,8 +120,9 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
     documents.push({ sourcePath: target, title: posix.parse(target).name })
   }
   for (const document of documents) {
-    // By its hash the same file is known when somebody imports it. A stranger's record is not believed.
-    const original = document.originalSourcePath
+    // By its hash the same file is known when it is imported, as from the package's documents. A stranger's record is
+    // not believed.
+    const original = document.originalSourcePath ?? document.sourcePath
     const originalFileHash = original && (await hashKnowledgeImportFile(join(root, original)))
     const input = { ...document, originalFileHash, topic: template.manifest.name }
     await callKnowledgeThread('ingestKnowledgeSource', root, input)

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { unzipSync } from 'fflate'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { isKnowledgeSourceSearchable } from '../knowledge/base/manifest'
 import { answerKnowledgeQuery, callKnowledgeThread } from '../knowledge/knowledge-base'
 import { makeTemporaryFolder, removeAbandonedTemporaryFolders } from './folders'
 import { openRoles, type PackageFiles, type Roles, skillText, smallestPackage } from './testing'
@@ -189,13 +190,14 @@ it('reads the documents of a package, and the originals of those that were being
   const { warnings } = await hire({
     ...smallestPackage(),
     'resources/docs/保修.md': '保修期三十六个月。',
+    'resources/knowledge/raw/保修.md': '保修期三十六个月。',
     'resources/docs/介绍.mp4': 'film',
     'resources/knowledge/manifests/knowledge.json': json({ sources: [unread], pages: [] }),
     'resources/knowledge/raw/uploads/价目.txt': '蓝莓礼盒每盒八十八元。',
   })
   expect(warnings.join()).toMatch(/查询不到：介绍\.mp4$/)
   const sourcesOf = async () => (await knowledge.listKnowledgeFiles('W1')).sources
-  await expect.poll(async () => (await sourcesOf()).map(({ queryable }) => queryable)).toEqual([true, true])
+  await expect.poll(async () => (await sourcesOf()).map(isKnowledgeSourceSearchable)).toEqual([true, true])
   expect(await sourcesOf()).toEqual(
     expect.arrayContaining([expect.objectContaining({ title: '价目', labels: ['零售'] })]),
   )

@@ -57,8 +57,6 @@ function packageOf(seed: TemplateSeed, icon: string): Record<string, string> {
     files[`agents/${agent.slug}/SKILL.md`] = skill
   }
   for (const [fileName, text] of Object.entries(docs)) {
-    files[`resources/docs/${fileName}`] = text
-    // Documents are only kept; what a partner is to find comes as knowledge.
     files[`resources/knowledge/raw/${fileName}`] = text
   }
   for (const slug of skills) files[`resources/skills/${slug}/SKILL.md`] = skillTexts[slug] ?? ''
