@@ -28,7 +28,8 @@ async function measureStatusChecks(): Promise<Measurement> {
   const { openConnectors } = await import('../main/partners/connectors/testing')
   const [both, feishuOnly] = [openConnectors(), openConnectors()]
   try {
-    await Promise.all([both, feishuOnly].map(({ service }) => service.prepareInBackground()))
+    // A turn asks only for what its partner uses.
+    await Promise.all([both, feishuOnly].map(({ service }) => service.authorize('W1', 'feishu')))
     await both.service.authorize('W1', 'dingtalk')
     const [two = 0, one = 1] = await medians(
       () => both.service.getRuntimeContext('W1'),

@@ -2,6 +2,8 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as pause } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { type Measurement, median } from './measurement'
 
 const DOCUMENTS = 1_000
@@ -28,6 +30,12 @@ function createProse(): (length: number) => string {
     }
     return pieces.join('').slice(0, length)
   }
+}
+
+/** The documents were written in this thread. What that has left would be cleared while the program is measured. */
+function clearMemory(): void {
+  setFlagsFromString('--expose-gc')
+  runInNewContext('gc')()
 }
 
 async function timeOf(work: () => unknown): Promise<number> {
@@ -121,6 +129,7 @@ export async function measureKnowledge(): Promise<Measurement[]> {
     startThread()
     const first = await ask()
 
+    clearMemory()
     const delays = monitorEventLoopDelay({ resolution: 1 })
     delays.enable()
     const questions: number[] = []

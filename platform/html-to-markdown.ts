@@ -1,4 +1,14 @@
+import { type JoinedCells, spreadJoinedCells } from './joined-cells'
+
 const MOST_JOINED_COLUMNS = 50
+const MOST_JOINED_ROWS = 65_534
+
+interface TableCell {
+  text: string
+  /** How many it covers. */
+  columns: number
+  rows: number
+}
 
 /** The text of a web page with its headings, lists, tables and links. */
 export async function htmlToMarkdown(html: string): Promise<string> {
@@ -13,24 +23,56 @@ export async function htmlToMarkdown(html: string): Promise<string> {
     filter: 'img',
     replacement: (_content, node) => ('getAttribute' in node && node.getAttribute('alt')) || '',
   })
-  // A value is known by its column, so an empty cell keeps its place.
+  // A value is known by its column, and cells have their places only in their whole table.
+  const cellsOf = new WeakMap<object, TableCell[]>()
+  const rowsOf = new WeakMap<object, TableCell[][]>()
   converter.addRule('cells', {
     filter: ['td', 'th'],
     replacement(content, cell) {
-      const columns = Math.min(Math.max(Number(cell.getAttribute('colspan')) || 1, 1), MOST_JOINED_COLUMNS)
       const text = content.trim().replace(/\s+/g, ' ')
-      return ` ${cell.querySelector?.('table') ? text : text.replaceAll('|', '\\|')}${' |'.repeat(columns)}`
+      return keepFor(cellsOf, cell.parentNode, {
+        text: cell.querySelector?.('table') ? text : text.replaceAll('|', '\\|'),
+        columns: Math.min(Math.max(Number(cell.getAttribute('colspan')) || 1, 1), MOST_JOINED_COLUMNS),
+        rows: Math.min(Math.max(Number(cell.getAttribute('rowspan')) || 1, 1), MOST_JOINED_ROWS),
+      })
     },
   })
   converter.addRule('rows', {
     filter: 'tr',
-    replacement(content, row) {
-      // Below the first row stands a rule, by which readers of Markdown know a table.
-      const table = row.closest?.('table')
-      const rule = table?.querySelector('tr') === row ? `|${' --- |'.repeat(content.split(' |').length - 1)}\n` : ''
-      return `\n|${content}\n${rule}`
-    },
+    replacement: (_content, row) => keepFor(rowsOf, row.closest?.('table'), cellsOf.get(row) ?? []),
   })
   converter.addRule('rowGroups', { filter: ['thead', 'tbody', 'tfoot'], replacement: content => content })
+  converter.addRule('tables', {
+    filter: 'table',
+    replacement: (caption, table) => `\n\n${caption}\n\n${tableText(rowsOf.get(table) ?? [])}\n\n`,
+  })
   return converter.turndown(html).replace(/\n{3,}/g, '\n\n')
+}
+
+function keepFor<Item>(lists: WeakMap<object, Item[]>, owner: object | null | undefined, item: Item): string {
+  const list = owner && lists.get(owner)
+  if (list) list.push(item)
+  else if (owner) lists.set(owner, [item])
+  return ''
+}
+
+function tableText(rows: readonly TableCell[][]): string {
+  const joined: JoinedCells[] = []
+  /** For each column the first row that no cell from above reaches into. */
+  const free = new Uint32Array(2 * MOST_JOINED_COLUMNS)
+  const texts = rows.map((cells, row) => {
+    const placed: string[] = []
+    for (const { text, columns, rows: height } of cells) {
+      while ((free[placed.length] ?? 0) > row) placed.push('')
+      const column = placed.length
+      joined.push({ row, column, rows: height, columns })
+      placed.push(text, ...Array.from({ length: columns - 1 }, () => ''))
+      if (height > 1 && column < MOST_JOINED_COLUMNS) free.fill(row + height, column, column + columns)
+    }
+    return placed
+  })
+  const line = (cells: readonly string[]) => `| ${cells.join(' | ')} |`
+  // Below the first row stands a rule, by which readers of Markdown know a table.
+  const [first, ...others] = spreadJoinedCells(texts, joined).map(cells => Array.from(cells, text => text ?? ''))
+  return first ? [line(first), line(first.map(() => '---')), ...others.map(line)].join('\n') : ''
 }

@@ -2,12 +2,15 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { waitForModels } from './patient-fetch'
+import { GATEWAY_LIMITS, PATIENT_LIMITS, waitForModels } from './patient-fetch'
 
-it('waits for a server that says nothing for an hour', async () => {
+it.each([
+  ['an hour', 1, PATIENT_LIMITS],
+  ['longer than its callers, in a gateway', 3, GATEWAY_LIMITS],
+])('waits for a server that says nothing for %s', async (_, hours, limits) => {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
-  waitForModels()
+  waitForModels(limits)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => {
     vi.useRealTimers()
@@ -17,7 +20,7 @@ it('waits for a server that says nothing for an hour', async () => {
   // It must not count as unhandled while the time passes.
   reply.catch(() => {})
   const [, response] = await once(server, 'request')
-  await vi.advanceTimersByTimeAsync(3_600_000)
+  await vi.advanceTimersByTimeAsync(hours * 3_600_000)
   response.end('At last.')
   expect(await (await reply).text()).toBe('At last.')
 })

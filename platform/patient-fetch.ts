@@ -7,11 +7,17 @@ const DISPATCHER = Symbol.for('undici.globalDispatcher.1')
  */
 export const PATIENT_LIMITS = { headersTimeout: 2 * 3_600_000, bodyTimeout: 30 * 60_000 }
 
+/** Whoever asks through a gateway gives up first, and tells why. The gateway's own end would look like a broken network. */
+export const GATEWAY_LIMITS = {
+  headersTimeout: 2 * PATIENT_LIMITS.headersTimeout,
+  bodyTimeout: 2 * PATIENT_LIMITS.bodyTimeout,
+}
+
 /** From now on the `fetch` of this process waits as long as a model may need. */
-export function waitForModels(): void {
+export function waitForModels(limits = PATIENT_LIMITS): void {
   // Only the first use of its classes loads `fetch`.
   new Headers()
   const { constructor: Agent } = Reflect.get(globalThis, DISPATCHER)
   // The undici package could set it too, but takes a fifth of a second to load.
-  Reflect.set(globalThis, DISPATCHER, new Agent(PATIENT_LIMITS))
+  Reflect.set(globalThis, DISPATCHER, new Agent(limits))
 }

@@ -10,18 +10,23 @@ import { build } from './build.mjs'
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 
 const PORT_HELD_BY_STRANGER = 3
+const WRONG_SETTINGS = 4
 /** A cloud that keeps dying has a fault that no further start mends. */
 const MOST_CLOUD_RESTARTS = 5
 const CLOUD_RESTART_PAUSE_MS = 1_000
 
 let cloud
+/** The variables of the program's proxy, through which the local cloud reaches the provider of the models. */
+let proxy
 let hasEnded = false
 
+const cloudAddress = readCloudAddress()
 await build()
 if (await needsLocalCloud()) {
   cloud = await startLocalCloud()
   // The program would give that stranger its login and conversations, and run the flows that come back.
-  if (cloud.exitCode === PORT_HELD_BY_STRANGER) process.exit(1)
+  // Without its cloud, the program opens a window in which nobody can sign in.
+  if ([PORT_HELD_BY_STRANGER, WRONG_SETTINGS].includes(cloud.exitCode)) process.exit(1)
 }
 let program = startProgram(process.argv.slice(2))
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => program.kill(signal))
@@ -36,7 +41,10 @@ function startProgram(args) {
   })
   let restart
   child.on('message', message => {
-    restart = message?.restart
+    if (message.restart) restart = message.restart
+    if (!message.proxy) return
+    proxy = message.proxy
+    tellCloudOfProxy()
   })
   child.on('exit', code => {
     if (restart) {
@@ -50,9 +58,17 @@ function startProgram(args) {
   return child
 }
 
+function readCloudAddress() {
+  const text = process.env.KORVANE_CLOUD_URL?.trim()
+  if (!text) return undefined
+  if (/^https?:\/\//i.test(text) && URL.canParse(text)) return new URL(text)
+  console.error(`KORVANE_CLOUD_URL 应以 http:// 或 https:// 开头，例如 http://127.0.0.1:22100。现在的值是：${text}`)
+  process.exit(1)
+}
+
 async function needsLocalCloud() {
-  if (!process.env.KORVANE_CLOUD_URL) return true
-  const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL)
+  if (!cloudAddress) return true
+  const { hostname, port } = cloudAddress
   return ['127.0.0.1', 'localhost'].includes(hostname) && !(await listens(hostname, Number(port)))
 }
 
@@ -68,6 +84,10 @@ async function startLocalCloud() {
     child.once('exit', done)
   })
   return child
+}
+
+function tellCloudOfProxy() {
+  if (proxy && cloud?.connected) cloud.send({ proxy })
 }
 
 async function keepCloudRunning() {
@@ -87,6 +107,7 @@ async function keepCloudRunning() {
     await pause(restarts * CLOUD_RESTART_PAUSE_MS, undefined, { ref: false })
     if (hasEnded) return
     cloud = await startLocalCloud()
+    tellCloudOfProxy()
     if (hasEnded && cloud.connected) cloud.disconnect()
   }
 }

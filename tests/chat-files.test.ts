@@ -6,13 +6,23 @@ import { delimiter, dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished } from 'vitest'
-import { answered, button, chatJourney, composer, conversation, newConversation, openPartner, say } from './chat'
+import {
+  answered,
+  button,
+  chatJourney,
+  composer,
+  conversation,
+  drop,
+  newConversation,
+  openPartner,
+  say,
+  waiting,
+} from './chat'
 import { HELD_BACK_IN_FRAME } from './page-errors'
 import type { Machine } from './program'
 
 const sidebar = (page: Page) => page.getByRole('complementary', { name: '侧边栏' })
 const sidebarWidth = async (page: Page) => (await sidebar(page).boundingBox())?.width
-const waiting = (page: Page) => page.getByRole('list', { name: '待上传文件' }).getByRole('listitem')
 const waitingNames = (page: Page) => waiting(page).evaluateAll(cards => cards.map(card => card.getAttribute('title')))
 const delivered = (page: Page) => conversation(page).getByRole('list', { name: '本轮真实文件产物' })
 const made = (name: string) => join(import.meta.dirname, 'documents', name)
@@ -26,27 +36,6 @@ function put(machine: Machine, name: string, content: string | Buffer = '内容'
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, content, { mode: 0o755 })
   return path
-}
-
-/** As the system drops files: onto the composer's text, where a path could end up as words. */
-async function drop(page: Page, files: string[], meanwhile = () => {}) {
-  const { x, y } = (await composer(page).boundingBox()) ?? expect.fail('There is no composer.')
-  const devtools = await page.context().newCDPSession(page)
-  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
-    devtools.send('Input.dispatchDragEvent', {
-      type,
-      x: x + 40,
-      y: y + 20,
-      data: { items: [], files, dragOperationsMask: 1 },
-    })
-  await drag('dragEnter')
-  await drag('dragOver')
-  const overlay = page.getByRole('status', { name: '松开以上传文件' })
-  await overlay.waitFor()
-  await drag('dragOver')
-  meanwhile()
-  await drag('drop')
-  await overlay.waitFor({ state: 'detached' })
 }
 
 /** Starts again with a chooser that picks this file, and an opener that only notes what it is given. */

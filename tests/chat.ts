@@ -15,10 +15,10 @@ export const chatJourney = (name: string, walk: (page: Page, machine: Machine) =
     await walk(page, machine)
   })
 
-export async function signIn(machine: Machine): Promise<Page> {
+export async function signIn(machine: Machine, phone = PHONE): Promise<Page> {
   const page = await machine.open()
   await page.getByRole('tab', { name: '手机验证码登录' }).click()
-  await page.getByRole('textbox', { name: '手机号' }).fill(PHONE)
+  await page.getByRole('textbox', { name: '手机号' }).fill(phone)
   await button(page, '获取验证码').click()
   await page.getByText('验证码已发送到您的手机').waitFor()
   await page.keyboard.type(machine.cloud.inbox.read()[0]?.code ?? expect.fail('No code was sent.'))
@@ -77,6 +77,30 @@ export const readWithoutTimes = async (page: Page) => (await conversation(page).
 
 /** The one above the conversation; another stands beside the composer. */
 export const newConversation = (page: Page) => button(page, '开始新任务').first()
+
+/** The files that go out with the next message. */
+export const waiting = (page: Page) => page.getByRole('list', { name: '待上传文件' }).getByRole('listitem')
+
+/** As the system drops files: onto the composer's text, where a path could end up as words. */
+export async function drop(page: Page, files: string[], meanwhile = () => {}) {
+  const { x, y } = (await composer(page).boundingBox()) ?? expect.fail('There is no composer.')
+  const devtools = await page.context().newCDPSession(page)
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    devtools.send('Input.dispatchDragEvent', {
+      type,
+      x: x + 40,
+      y: y + 20,
+      data: { items: [], files, dragOperationsMask: 1 },
+    })
+  await drag('dragEnter')
+  await drag('dragOver')
+  const overlay = page.getByRole('status', { name: '松开以上传文件' })
+  await overlay.waitFor()
+  await drag('dragOver')
+  meanwhile()
+  await drag('drop')
+  await overlay.waitFor({ state: 'detached' })
+}
 
 /** The partner's conversations. */
 export async function openList(page: Page) {

@@ -78,6 +78,13 @@ chatJourney('delivers a note and pictures, and keeps them all', async (firstPage
   }
   expect(await inUserFolders(machine, '.png')).toHaveLength(12)
   expect(await readFile(note, 'utf8')).toContain('练习笔记')
+
+  // The agent has not seen what the user has made of its note.
+  await writeFile(note, '我的修改')
+  await say(page, '写一个文件')
+  await answered(page, '练习笔记 2.md')
+  expect(await readFile(note, 'utf8')).toBe('我的修改')
+  expect(await inUserFolders(machine, '练习笔记 2.md')).toHaveLength(1)
 })
 
 chatJourney(

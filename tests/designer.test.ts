@@ -186,6 +186,10 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
       { loopType: 2, pathList: '//*[@id="ask"]\n//b' },
     )
     await vi.waitFor(async () => expect(await said()).toBe('双击'))
+    for (const type of [0, 1]) {
+      trial(type, OptionType.CLICK_ELEMENT, { xpath: '//u' })
+      expect(await next('notify')).toMatchObject({ message: expect.stringContaining('找不到') })
+    }
   })
 
   it('picks what stands there when the page has drawn itself anew', async () => {
@@ -203,7 +207,7 @@ describe.each(['extension', 'injection'])('the element picker by %s', async road
     await redraw()
     await choose('采集每个元素的数据')
     expect((await next('multiCollectWithPattern')).parameters?.[0]).toMatchObject({
-      relativeXPath: '/a[1]',
+      relativeXPath: '//a',
       exampleValues: [{ value: '货1' }, { value: '货2' }],
     })
   })

@@ -75,6 +75,34 @@ const wordWithNote = () =>
 const WITH_NOTE =
   /七天内可退\n.*注：定制商品除外\n.*\n.*\| 品名 \| 数量 \| 单价 \|\n.*---.*\n.*\| 笔 \| {2}\| 3 \|\n.*\| 合计 \| {2}\| 9 \|/
 
+/** "店" stands beside both rows, and "价格" above two columns. */
+const JOINED =
+  /\| 店 \| 价格 线上 \| 价格 门店 \| 库存 \|\n.*---.*\n.*\| 东街 \| 9 \| 10 \| 3 \|\n.*\| 东街 \| 8 \|.* \| 2 \|/
+const joinedWord = () => {
+  const merge = (value: string) => `<w:tcPr><w:vMerge w:val="${value}"/></w:tcPr>`
+  const [begun, goneOn] = [merge('restart'), merge('continue')]
+  return word(`<w:tbl><w:tr>${cell('店', begun)}${cell('价格', '<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>')}${cell('库存', begun)}</w:tr>
+<w:tr>${cell('', goneOn)}${cell('线上')}${cell('门店')}${cell('', goneOn)}</w:tr>
+<w:tr>${cell('东街', begun)}${cell('9')}${cell('10')}${cell('3')}</w:tr><w:tr>${cell('', goneOn)}${cell('8')}${cell('')}${cell('2')}</w:tr></w:tbl>`)
+}
+const joinedSlide = () => {
+  const slideCell = (text: string, attributes = '') => `<a:tc${attributes}><a:p><a:t>${text}</a:t></a:p></a:tc>`
+  const [across, down] = [slideCell('', ' hMerge="1"'), slideCell('', ' vMerge="1"')]
+  return zipOf({
+    'ppt/slides/slide1.xml': `<a:tbl><a:tr>${slideCell('店', ' rowSpan="2"')}${slideCell('价格', ' gridSpan="2"')}${across}${slideCell('库存', ' rowSpan="2"')}</a:tr>
+<a:tr>${down}${slideCell('线上')}${slideCell('门店')}${down}</a:tr><a:tr>${slideCell('东街', ' rowSpan="2"')}${slideCell('9')}${slideCell('10')}${slideCell('3')}</a:tr>
+<a:tr>${down}${slideCell('8', ' gridSpan="2"')}${across}${slideCell('2')}</a:tr></a:tbl>`,
+  })
+}
+const joinedWorkbook = () => {
+  const text = (place: string, value: string) => `<c r="${place}" t="inlineStr"><is><t>${value}</t></is></c>`
+  const number = (place: string, value: string) => `<c r="${place}"><v>${value}</v></c>`
+  return workbook(`<row r="1">${text('A1', '店')}${text('B1', '价格')}${text('D1', '库存')}</row>
+<row r="2">${text('B2', '线上')}${text('C2', '门店')}</row><row r="4">${text('A4', '东街')}${number('B4', '9')}${number('C4', '10')}${number('D4', '3')}</row>
+<row r="5">${number('B5', '8')}${number('C5', '65.900000000000006')}${number('D5', '2')}</row>
+<mergeCells><mergeCell ref="A1:A2"/><mergeCell ref="B1:C1"/><mergeCell ref="D1:D2"/><mergeCell ref="A4:A5"/></mergeCells>`)
+}
+
 const COLUMNS = '<w:p><w:t>2022</w:t><w:tab/><w:t>100</w:t><w:br/><w:t>A</w:t><w:noBreakHyphen/><w:t>1</w:t></w:p>'
 /** As .NET writes it, with a Japanese text and its reading. */
 const prefixedWorkbook = () =>
@@ -97,13 +125,17 @@ it.each<[string, () => Uint8Array, RegExp]>([
   ['far-blank.xlsx', () => workbook('<row><c><f>A2</f></c><c r="ZZZZZZZ1"/></row>'), /## a>b\n.*\n.*\t\| A2 \|\n/],
   ['rows.xlsx', () => workbook('<row><c><v>1</v></c></row>'.repeat(5_001)), TOO_LARGE],
   ['notes.docx', wordWithNote, WITH_NOTE],
+  ['joined.docx', joinedWord, JOINED],
+  ['joined.pptx', joinedSlide, JOINED],
+  ['joined.xlsx', joinedWorkbook, JOINED],
+  ['rounded.xlsx', joinedWorkbook, /\| 8 \| 65\.9 \| 2 \|/],
   ['columns.docx', () => word(COLUMNS), /\t2022 100 A-1$/],
   ['prefixed.xlsx', prefixedWorkbook, /\t\| 東京 \| 7 \|\n/],
   ['changed.docx', changedWord, DAMAGED],
   ['cut.pptx', () => readFileSync(made('slides.pptx')).subarray(0, 40_000), DAMAGED],
   ['cut.pdf', () => readFileSync(made('chromium.pdf')).subarray(0, 9_000), DAMAGED],
   ['none.pdf', () => new Uint8Array(), /^\[failed\] .* is empty/],
-  ['locked.docx', () => Buffer.from('d0cf11e0a1b11ae1', 'hex'), /^\[failed\] .* is encrypted/],
+  ['locked.docx', () => Buffer.from('d0cf11e0a1b11ae1'.padEnd(64, '0'), 'hex'), /^\[failed\] .* is encrypted/],
   ['scan.pdf', () => pdfOf(['0 0 9 9 re f']), /^\[failed\] .* holds no text/],
 ])('comes to an end with %s', async (name, make, answer) => {
   expect(await bed.run(readTool, { file_path: write(name, make()) })).toMatch(answer)

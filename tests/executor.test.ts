@@ -68,7 +68,18 @@ const ATTACK = `"; touch x #'$(touch x) JS("document.title") Field["值"] <enter
 describe('a flow gives its rows', () => {
   it.each<[string, FlowStep[], string[]]>([
     ['pages whose last has no next link', [open('/list'), turnPages()], ALL],
+    ['pages whose last leads to the first', [open('/list?round'), turnPages()], ALL],
     ['pages whose last has a dead one', [open('/list?dead'), turnPages()], ALL],
+    [
+      'pages whose last has a greyed control',
+      [open('/grey'), loop(0, { xpath: '//button' }, eachItem(itself), click('', { useLoop: true }))],
+      ['页1', '末1', '页2', '末2', '页3', '末3'],
+    ],
+    [
+      'detail pages of a list that grows by scrolling',
+      [open('/endless', { scrollType: 3 }), eachItem(click('/a', { useLoop: true }), read('//h1'))],
+      ['详情1', '详情2', '详情3'],
+    ],
     [
       'slow pages beside a clock',
       [
@@ -81,6 +92,11 @@ describe('a flow gives its rows', () => {
       'a list of which only a part is there',
       [open('/in-view'), loop(1, { xpath: '//div/p', scrollType: 3, scrollWaitTime: 0.1 }, itself)],
       Array.from({ length: 30 }, (_, row) => String(row)),
+    ],
+    [
+      'each item of a list that its clicks empty',
+      [open('/to-do'), eachItem(click('/button', { useLoop: true }), said)],
+      ['一', '一二', '一二三', '一二三四'],
     ],
     ['a page sent as XHTML', [open('/xhtml'), read('/html/body/h1'), eachItem(name)], ['标题', '一']],
     ['only so many pages', [open('/list'), turnPages({ exitCount: 2 })], ALL.slice(0, 4)],
@@ -132,6 +148,11 @@ describe('a flow gives its rows', () => {
       'suggestions for what is typed',
       [open('/slow'), ...['Par', '北京'].flatMap(value => [type({ value }), said])],
       ['找Par', '找北京'],
+    ],
+    [
+      'what a search finds, not what stood there before',
+      [open('/search'), ...['a', 'b'].flatMap(word => [type({ value: `${word}<enter>` }), said])],
+      ['a', 'b'],
     ],
     [
       "a caller's texts as they are",
@@ -278,7 +299,12 @@ self.outputParameters["记"] = self.browser.execute_script("return arguments[0].
 it('warns of what is missing, broken or endless, and goes on', async () => {
   const { rows, receipt, exitCode } = await runFlow(folder, [
     open('/list'),
-    eachItem(read('/i', { relative: true, default: '旧' })),
+    eachItem(
+      extract(
+        field('无', '/u', { relative: true, recordASField: 0 }),
+        field('值', '/i', { relative: true, default: '旧' }),
+      ),
+    ),
     click('//['),
     custom(0, 'nothing()'),
     custom(1, 'sleep 100', { waitTime: 0.2 }),
@@ -289,9 +315,40 @@ it('warns of what is missing, broken or endless, and goes on', async () => {
     open('/things'),
     custom(0, 'box.readOnly = true'),
     type({ value: '新' }),
+    custom(0, 'box.hidden = pick.disabled = true'),
+    type({ value: '新' }),
+    choose({ optionMode: 1, optionValue: 2 }),
+    custom(0, 'ask.disabled = true'),
+    click('//*[@id="ask"]'),
+    open('/grey'),
+    click('//button'),
+    eachItem(custom(0, 'location.href = "/detail"', { wait: 0.5 })),
   ])
   expect([exitCode, rows]).toEqual([0, ['新', '旧', '还在']])
-  expect(receipt.warnings.join('\n')).toMatch(/找不到元素.*XPath 写法有误.*nothing.*0.2 秒.*0.5 秒.*暂停.*只读/s)
+  expect(receipt.warnings.join('\n')).toMatch(
+    /^[^\n]*XPath 写法有误.*nothing.*0.2 秒.*0.5 秒.*暂停.*只读.*没有显示.*灰色.*灰色.*和刚才不同.*“无”：找不到元素/s,
+  )
+})
+
+it('knows an element by its other paths, but takes no neighbour where its absence says something', async () => {
+  const either = (...allXPaths: string[]) => ({ xpath: allXPaths[0], allXPaths })
+  const { rows, receipt } = await runFlow(folder, [
+    open('/things'),
+    click('', { ...either('//*[@id="old"]', '//button[.="问"]', '/html/body/b[1]'), clickWay: 2 }),
+    said,
+    step(OptionType.MOUSE_MOVE, either('//*[@id="old"]', '/html[1]/body[1]/b[1]')),
+    said,
+    open('/list'),
+    loop(
+      0,
+      either('//a[@id="old"]', '//a[.="下一页"]', '/html[1]/body[1]/a[1]'),
+      eachItem(name),
+      click('', { useLoop: true }),
+    ),
+    read('/html/body/u', { allXPaths: ['/html/body/u', '/html[1]/body[1]/ul[1]'] }),
+  ])
+  expect(rows).toEqual(['双击', '悬停', ...ALL, ''])
+  expect(receipt.warnings).toEqual([expect.stringContaining('原来位置'), expect.stringContaining('找不到元素')])
 })
 
 it("knows the run's variables, also once the fields are emptied", async () => {

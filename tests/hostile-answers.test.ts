@@ -33,20 +33,24 @@ chatJourney('no answer calls a server or stops the page, also after a restart', 
     `<p style="background:u\\72l(${host}/x)">a</p>`,
     fence('html-preview', { src: preview }),
   ]
-  const answers = [leaks.join('\n\n'), Object.values(HEAVY_ANSWERS).join('\n\n')]
+  const heavy = Object.values(HEAVY_ANSWERS)
+  const answers = [leaks, heavy.slice(0, 10), heavy.slice(10)].map(texts => texts.join('\n\n'))
   for (const [index, answer] of answers.entries()) {
     machine.cloud.switches.playModel(`问题${index}`, [{ text: `${answer}\n\n**回答${index}**`, pace: 0 }])
     if (index > 0) {
       await conversation(page).evaluate(region => region.scrollTo(0, 0))
       await button(page, '滚动到底部').waitFor()
     }
-    await say(page, `问题${index}`)
+    await say(page, `问题${index} [app:A1|name=应用|icon=${encodeURIComponent(`${host}/icon`)}]`)
     await button(page, '滚动到底部').waitFor({ state: 'detached' })
     await answered(page, `回答${index}`)
   }
   const allStands = async (shown: Page) => {
     await shown.frameLocator('iframe').getByText('预览').waitFor({ state: 'attached' })
-    await expect.poll(() => conversation(shown).locator('strong').allTextContents()).toEqual(['回答0', '回答1'])
+    await expect
+      .poll(() => conversation(shown).locator('strong').allTextContents())
+      .toEqual(['回答0', '回答1', '回答2'])
+    expect(await conversation(shown).evaluate(region => region.scrollHeight)).toBeLessThan(200_000)
     await openList(shown)
     expect(calls).toBe(0)
   }

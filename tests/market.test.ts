@@ -98,6 +98,7 @@ chatJourney('gets an app, schedules it, and finds its run in the log', async (pa
   await page.getByRole('tab', { name: '高级' }).click()
   await page.getByRole('textbox', { name: 'Cron 表达式' }).fill('* * * * *')
   await button(page, '保存任务').click()
+  await page.getByText('已保存，尚未启用').waitFor()
   await card(page, '查价格').waitFor()
 
   await machine.restartCloud(async () => {
@@ -128,10 +129,14 @@ chatJourney('gets an app, schedules it, and finds its run in the log', async (pa
   await page.getByText('日志文件不存在').waitFor()
   await press(dialog(page, /日志详情/), 'Close')
 
+  const yearly = { ...(await tasks())[0], taskName: '年度查价', cronExpr: '0 0 1 1 *', enabled: 1 }
+  await desk.invoke('scheduled-task:create', yearly)
   await visit(page, '我的应用')
   await pickFromMenu(page, card(page, '商品价格采集'), '应用设置', '删除应用')
+  await page.getByRole('alertdialog').getByText('定时任务「年度查价」正在使用它').waitFor()
   await press(page.getByRole('alertdialog'), '删除')
   await page.getByText('暂无应用').waitFor()
+  await expect.poll(async () => (await tasks()).map(({ enabled }) => enabled)).toEqual([0, 0])
   const schema = () => desk.invoke('app-schema-operation', { type: 'get', data: { appCode: 'shop-prices' } })
   await expect.poll(schema).toMatchObject({ success: false })
   await visit(page, '定时任务')

@@ -38,6 +38,9 @@ journey('keeps a hostile answer in its box and silent', async (page, errors) => 
   const picture = page.waitForRequest('https://evil.example/markdown.png?data=42')
   await answer(page).getByRole('button', { name: '网络图片' }).click()
   await picture
+  // The reader has agreed to one host, and the others still wait.
+  await answer(page).getByRole('button', { name: 'other.example' }).waitFor()
+  expect(requests.filter(url => !url.startsWith('https://evil.example/'))).toEqual([])
 })
 
 journey('opens links through its host and never leaves the page', async page => {

@@ -66,11 +66,16 @@ chatJourney('follows its role from the next message on, and says when that is lo
   await answered(page, '我还没有角色设定')
 })
 
-chatJourney('goes on with a hire that a crash has cut off', async (page, machine) => {
+chatJourney('goes on with a hire that a reload and then a crash have cut off', async (page, machine) => {
   await page.getByRole('navigation').first().getByRole('button', { name: '能力中心' }).click()
   await page.getByRole('article', { name: '电商运营助理', exact: true }).getByRole('button', { name: '召唤' }).click()
   const release = machine.cloud.switches.hold('/dh/instance/create')
   await button(page, '开始召唤').click()
+  await page.getByText('正在初始化资源...').waitFor()
+  machine.allowErrors('召唤数字伙伴失败')
+  await page.reload()
+  await button(page, '继续安装').click()
+  await button(page, '重新召唤').click()
   await page.getByText('正在初始化资源...').waitFor()
   await machine.quit('SIGKILL')
   release()

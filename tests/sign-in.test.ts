@@ -35,6 +35,25 @@ it('lets a newcomer in by code, finds the login again, waits for the cloud and n
   await signInForm(page).waitFor()
 })
 
+it('says what a slow cloud is awaited for, and confirms a login whose code is used up', async () => {
+  const { switches } = machine.cloud
+  machine.allowErrors('无法验证', 'Fetch user info error', 'busy')
+  switches.setFault('/user/info', { refuse: 'busy', times: 1 })
+  const page = await signIn(machine)
+  await page.getByText('无法验证登录信息，请检查网络后重试').waitFor()
+  const release = switches.hold('/user/info')
+  await button(page, '登录').click()
+  await page.getByText('服务响应较慢，还在登录…').waitFor()
+  release()
+  await frame(page).waitFor()
+
+  const answer = switches.hold('/user/info')
+  await page.reload()
+  await page.getByText('正在连接服务…').waitFor()
+  answer()
+  await frame(page).waitFor()
+})
+
 it('is worked by keyboard alone, from signing in to signing out', async () => {
   const page = await machine.open()
   const press = async (...keys: string[]) => {

@@ -28,11 +28,13 @@ chatJourney('stops an answer, keeps what was said and goes on', async (page, mac
   // What had arrived but was not drawn yet stands there too.
   await expect.poll(readAnswer).toContain(said)
 
-  // A question ends with its turn.
+  // A question ends with its turn. Enter may be meant for the question, so it stops nothing.
   await newConversation(page).click()
   await say(page, '运行一条命令')
   await button(page, '允许本次').waitFor()
-  await composer(page).press('Enter')
+  await composer(page).pressSequentially('嗯\n')
+  await button(page, '允许本次').waitFor()
+  await button(page, '停止生成').click()
   await button(page, '允许本次').waitFor({ state: 'detached' })
   await button(page, '发送').waitFor()
 })

@@ -40,6 +40,7 @@ it.each<[string, FlowStep[], string[], string]>([
     ['印完'],
     '打印',
   ],
+  ['a download that breaks off', [open(`${site.url}/cut`), ...detail], ['详情1'], '“a.txt”下载失败：没有下载完'],
 ])('goes on after %s, and says what was not done', async (_trouble, steps, rows, warning) => {
   const run = await runFlow(folder, steps)
   expect(run.rows).toEqual(rows)
@@ -54,15 +55,35 @@ it('waits as long as the author says for a site that is slow to answer, and tell
   expect(run.receipt.warnings).toEqual([expect.stringMatching(/unhurried.*503/)])
 })
 
-it('goes on in a new tab when one crashes', async () => {
-  const run = await startFlow(folder, [trouble, click('//*[@id="missing"]'), ...detail])
+const NEXT_PAGE = { loopType: 0, xpath: '//a[@id="next"]', exitElement: '//body' }
+const isFirst = step(
+  OptionType.IF_CONDITION,
+  {},
+  step(OptionType.CONDITION_BRANCH, { class: 3, value: '货1' }, click('//*[@id="missing"]')),
+)
+const eachItem = step(
+  OptionType.LOOP,
+  { loopType: 1, xpath: '//li' },
+  extract(field('标题', '/a', { relative: true })),
+  isFirst,
+)
+
+it.each<[string, FlowStep[], string[]]>([
+  ['/trouble', [trouble, click('//*[@id="missing"]'), ...detail], ['详情1']],
+  [
+    '/list',
+    [open(`${site.url}/list`), step(OptionType.LOOP, NEXT_PAGE, eachItem, click('', { useLoop: true }))],
+    ['货1', '货2', '货3', '货4', '货5', '货6'],
+  ],
+])('goes on in a new tab when that of %s crashes', async (path, steps, titles) => {
+  const run = await startFlow(folder, steps)
   await vi.waitFor(() => expect(JSON.stringify(run.statuses)).toContain('点击'))
   const chrome = await openChrome({ executable: findChromium(), profile, maximized: true })
-  const page = chrome.context.pages().find(tab => tab.url().includes('trouble')) ?? expect.fail()
+  const page = chrome.context.pages().find(tab => tab.url().endsWith(path)) ?? expect.fail()
   const devtools = await chrome.context.newCDPSession(page)
   devtools.send('Page.crash').catch(() => {})
   expect(await run.exitCode).toBe(0)
-  expect(run.receipt()).toMatchObject({ outputs: { 标题: ['详情1'] }, warnings: [expect.stringContaining('崩溃')] })
+  expect(run.receipt()).toMatchObject({ outputs: { 标题: titles }, warnings: [expect.stringContaining('崩溃')] })
   await releaseChrome(chrome)
 })
 

@@ -196,6 +196,13 @@ chatJourney('a model gets read-only copies for one turn, and never the originals
     await send(sender.id, 'Pass it on', { 'gift.txt': 'handed over' })
     await expect.poll(() => model.requests.find(isHandedOver)?.lastText).toContain('handed over')
 
+    // Sent along with each further message, a refused picture would end the conversation.
+    const blind = await begin()
+    model.reply({ status: 400, error: 'This model does not support image input' }, 'Hello.')
+    await send(blind, 'Look', { 'dot.png': await picture(10, 10) })
+    expect(await send(blind, 'Hello')).toBe('Hello.')
+    expect(JSON.stringify(last().body)).not.toContain('"type":"image"')
+
     expect(await send(sessionId, '/compact keep the names')).toBe(NOTICES.compacted)
     expect(model.requests.some(({ lastText }) => lastText.endsWith('Also mind: keep the names'))).toBe(true)
 

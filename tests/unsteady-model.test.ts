@@ -30,9 +30,8 @@ chatJourney('says what happens when the model is busy, breaks off or gives no an
 
     await say(page, '你好')
     await conversation(page)
-      .getByRole('button', { name: /等待模型下一步/ })
-      .click()
-    await conversation(page).getByText('3 秒后重试').first().waitFor()
+      .getByRole('button', { name: /3 秒后重试/ })
+      .waitFor()
     release()
     await answered(page, '久等了。')
     await say(page, '再说一点')

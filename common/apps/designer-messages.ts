@@ -73,8 +73,16 @@ export interface FlowchartElementMessage {
   type: PickerAction
   /** From the document of the element's own frame. */
   xpath?: string
+  /** Each finds the element alone, the most lasting first. */
   allXPaths?: string[]
+  /** The path starts at the item of the flow's loop. */
   useLoop?: boolean
+  /** Where the element stands at this moment, from its document. */
+  position?: string
+  /** For a new loop over elements, the path from each item to what is clicked or moved to. */
+  part?: string
+  /** The flow's loop around the next step goes over the same elements. */
+  isLoopAround?: boolean
   iframe?: boolean
   history?: number
   tabIndex?: number
@@ -101,7 +109,8 @@ export interface FlowchartElementMessage {
 export type CanvasNotice =
   | FlowchartElementMessage
   | { type: 'title'; data: { title: string } }
-  | { type: 'notify' }
+  /** Something for the user to read. */
+  | { type: 'notify'; message: string }
   | { type: 'GetCookies'; message: string }
 
 /** What the element picker hears. */
@@ -109,3 +118,5 @@ export type BrowserNotice =
   | { type: 'trial'; message: Extract<FlowchartSocketMessage, { type: 4 }> }
   | { type: 'cancelSelection' }
   | { type: 'update_parameter_num'; value: number }
+  /** The XPath of the items of the loop into which the next step goes. Empty when it goes into none. */
+  | { type: 'update_loop'; value: string }

@@ -16,7 +16,13 @@ export function readStep({
     ...withTypesOf(withTypesOf(STEP_PARAMETERS, createDefaultParameters(option)), given),
     option,
     title: String(title || getDefaultTitle(option)),
-    params: Array.isArray(fields) ? fields.map(field => withTypesOf(FIELD_PARAMETERS, field)) : [],
+    params: Array.isArray(fields)
+      ? fields.map(field => ({
+          ...withTypesOf(FIELD_PARAMETERS, field),
+          allXPaths: textsOf(isRecord(field) && field.allXPaths),
+        }))
+      : [],
+    allXPaths: textsOf(given.allXPaths),
     emailConfig: withTypesOf(EMAIL_SETTINGS, given.emailConfig),
     steps: [],
   }
@@ -43,6 +49,8 @@ export function withTypesOf<Shape extends Record<string, string | number | boole
   })
   return Object.fromEntries(entries)
 }
+
+const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.filter(text => typeof text === 'string') : [])
 
 export const textOf = (value: unknown): string =>
   value == null ? '' : typeof value === 'object' ? JSON.stringify(value) : String(value)

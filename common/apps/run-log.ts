@@ -16,6 +16,9 @@ export type AppStatus = (typeof APP_STATUS)[keyof typeof APP_STATUS]
 /** What every place calls a success that has warnings. */
 export const DONE_WITH_GAPS = '完成，但有缺漏'
 
+/** What every place calls a scheduled run that never began, since its partner was busy: a cancelled one with a reason. */
+export const SKIPPED = '跳过'
+
 export interface RunLogRecord {
   logId: string
   userId: string
@@ -24,7 +27,7 @@ export interface RunLogRecord {
   triggerType: RunTriggerType
   /** The executor's log file; empty while there is none. */
   path: string
-  /** What a finished run has not done. With some, its success is `DONE_WITH_GAPS`. */
+  /** What a finished run has not done. With some, its success is `DONE_WITH_GAPS`, and a cancelled one was `SKIPPED`. */
   warnings: string[]
   /** ISO 8601 */
   startTime: string

@@ -1,3 +1,4 @@
+import { isByPosition, otherPaths } from './element-paths'
 import { ConditionClass, CustomCodeMode, LoopType, StructureType } from './step-codes'
 
 /** The kinds of steps, by the numbers that stored flows hold. */
@@ -71,6 +72,8 @@ const OWN_PARAMETERS = {
   breakCodeWaitTime: 0,
   skipCount: 0,
   class: 0,
+  /** For typing and choosing: the path starts at the loop's item. There `useLoop` means the loop's text. */
+  relative: false,
   /** The run's caller gave the step's `links`, `value` or `textList`. Such a text is data and holds no references. */
   isInputGiven: false,
 }
@@ -92,7 +95,7 @@ export const FIELD_PARAMETERS = {
   JS: '',
   JSWaitTime: 0,
 }
-export type StepField = typeof FIELD_PARAMETERS
+export type StepField = typeof FIELD_PARAMETERS & { allXPaths: string[] }
 
 export const EMAIL_SETTINGS = {
   host: '',
@@ -110,6 +113,7 @@ export type FlowStep = typeof STEP_PARAMETERS & {
   option: OptionType
   title: string
   params: StepField[]
+  allXPaths: string[]
   emailConfig: typeof EMAIL_SETTINGS
   steps: FlowStep[]
 }
@@ -119,6 +123,8 @@ export interface StepTarget {
   iframe: boolean
   /** Whether the path starts at the item of the loop around the step. */
   fromItem: boolean
+  /** For when nothing is found there, the most lasting first. */
+  others?: string[]
 }
 
 export interface StepKind {
@@ -148,17 +154,21 @@ export function pointOf(xpath: string): { x: number; y: number } | null {
   return x && y ? { x: Number.parseInt(x, 10), y: Number.parseInt(y, 10) } : null
 }
 
-const ownElement = ({ xpath, iframe }: FlowStep, fromItem = false): StepTarget =>
-  pointOf(xpath) ? { xpath: '/*', iframe: false, fromItem: false } : { xpath, iframe, fromItem }
+const ownElement = ({ xpath, iframe, allXPaths }: FlowStep, fromItem = false): StepTarget =>
+  pointOf(xpath)
+    ? { xpath: '/*', iframe: false, fromItem: false }
+    : { xpath, iframe, fromItem, others: fromItem ? [] : otherPaths(xpath, allXPaths) }
 const elementOrPartOfItem = (step: FlowStep) => ownElement(step, step.useLoop)
 
 /** For typing and choosing, `useLoop` means the loop's text. */
-const elementForLoopText = (step: FlowStep) => ownElement(step)
+const elementForLoopText = (step: FlowStep) => ownElement(step, step.relative)
 
-export const targetOfField = ({ relativeXPath, iframe, relative }: StepField): StepTarget => ({
+/** A page or an item without such a part is nothing unusual, and what stands in its place is something else. */
+export const targetOfField = ({ relativeXPath, iframe, relative, allXPaths }: StepField): StepTarget => ({
   xpath: relativeXPath,
   iframe,
   fromItem: relative,
+  others: relative ? [] : otherPaths(relativeXPath, allXPaths).filter(xpath => !isByPosition(xpath)),
 })
 
 const ITEM_CONDITIONS: readonly number[] = [
@@ -206,6 +216,7 @@ export const STEP_KINDS: Record<OptionType, StepKind> = {
     title: '输入文字',
     parameters: () => ({ value: '', index: 0, allXPaths: [] }),
     target: elementForLoopText,
+    usesItem: ({ relative }) => relative,
   },
   [OptionType.CUSTOM_ACTION]: {
     ...action,
@@ -227,6 +238,7 @@ export const STEP_KINDS: Record<OptionType, StepKind> = {
     title: '切换下拉选项',
     parameters: () => ({ optionMode: 0, optionValue: '', index: 0, allXPaths: [] }),
     target: elementForLoopText,
+    usesItem: ({ relative }) => relative,
   },
   [OptionType.MOUSE_MOVE]: {
     ...action,
@@ -254,15 +266,12 @@ export const STEP_KINDS: Record<OptionType, StepKind> = {
       skipCount: 0,
       allXPaths: [],
     }),
-    target: ({ loopType, pathList, xpath, iframe, useLoop }) =>
-      loopType <= LoopType.FIXED_ELEMENT_LIST
-        ? {
-            xpath:
-              loopType === LoopType.FIXED_ELEMENT_LIST ? (pathList.trim().split(/\r?\n|\\n/)[0] ?? '').trim() : xpath,
-            iframe,
-            fromItem: useLoop,
-          }
-        : null,
+    target: step => {
+      const { loopType, pathList, iframe, useLoop } = step
+      if (loopType > LoopType.FIXED_ELEMENT_LIST) return null
+      if (loopType < LoopType.FIXED_ELEMENT_LIST) return ownElement(step, useLoop)
+      return { xpath: (pathList.trim().split(/\r?\n|\\n/)[0] ?? '').trim(), iframe, fromItem: useLoop }
+    },
     usesItem: onRequest,
   },
   [OptionType.IF_CONDITION]: {

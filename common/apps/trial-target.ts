@@ -6,6 +6,8 @@ import { LoopType } from './task-document'
 export interface ElementAddress {
   xpath: string
   iframe: boolean
+  /** For when nothing is found there. */
+  others?: string[]
 }
 
 /** One step outside its run. */
@@ -32,8 +34,8 @@ export function firstItemOf(loop: FlowStep): ElementAddress | null {
 export function markedElement({ step, loop }: Trial): ElementAddress | null {
   const target = kindOf(step.option)?.target?.(step)
   if (!target) return null
-  const { xpath, iframe, fromItem } = target
+  const { xpath, iframe, fromItem, others } = target
   const item = fromItem && loop ? firstItemOf(loop) : null
   if (item) return { xpath: belowItem(item.xpath, xpath), iframe: iframe || item.iframe }
-  return xpath ? { xpath, iframe } : null
+  return xpath ? { xpath, iframe, others } : null
 }

@@ -136,3 +136,24 @@ export interface AppManifestDetail extends AppManifestRecord {
   app: WorkspaceAppCapability
   workspaceStatus: WorkspaceRunStatus
 }
+
+export interface AppRecommendation {
+  app: WorkspaceAppCapability
+  score: number
+  /** What speaks for the app, in the user's language. */
+  reasons: string[]
+  manifestAvailable: boolean
+  summary: string | null
+}
+
+/** How a goal is reached with the apps of a partner. */
+export interface AppGoalRoute {
+  route: 'app'
+  goal: string
+  reason: string
+  allowBrowser: false
+  preferredApp: AppRecommendation | null
+  /** The best first. */
+  recommendations: AppRecommendation[]
+  nextAction: 'read_manifest' | 'report_unavailable'
+}

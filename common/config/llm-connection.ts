@@ -23,6 +23,9 @@ export type LlmAuthType =
   | 'environment'
   | 'none'
 
+/** How a backend signs in with credentials that the program keeps. */
+export type BackendAuthType = Exclude<LlmAuthType, 'environment' | 'none'>
+
 export type LlmModelEntry = string | { id: string; name?: string; [key: string]: unknown }
 
 /** One way of reaching a language model. Its secrets live in the credential store, under its slug. */

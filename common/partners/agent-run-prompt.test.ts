@@ -2,12 +2,15 @@ import { expect, it } from 'vitest'
 import { buildRunnableAgentMentionPrompt } from './agent-run-prompt'
 
 it.each([
-  [{}, '[agent:report]'],
-  [{ task: ' ', context: '', outputFormat: null, count: 3 }, '[agent:report]\n参数：\n{\n  "count": 3\n}'],
+  [{}, '[agent:report]\n运行智能体「周报」'],
+  [
+    { task: ' ', context: '', outputFormat: null, count: 3 },
+    '[agent:report]\n运行智能体「周报」\n参数：\n{\n  "count": 3\n}',
+  ],
   [
     { task: ' Sum up ', context: 0, outputFormat: 'table', note: ' ' },
-    '[agent:report]\nSum up\n上下文：0\n输出格式：table',
+    '[agent:report]\n运行智能体「周报」\nSum up\n上下文：0\n输出格式：table',
   ],
 ])('asks for a run with %o', (input, prompt) => {
-  expect(buildRunnableAgentMentionPrompt({ slug: 'report' }, input)).toBe(prompt)
+  expect(buildRunnableAgentMentionPrompt({ slug: 'report', manifest: { name: '周报' } }, input)).toBe(prompt)
 })

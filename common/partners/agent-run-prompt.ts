@@ -1,14 +1,15 @@
 import type { RunnableAgent } from './runnable-agent'
 
-/** The message that has a partner run one of its agents. */
+/** The message that has a partner run one of its agents. People read it in the conversation, without the mention. */
 export function buildRunnableAgentMentionPrompt(
-  agent: Pick<RunnableAgent, 'slug'>,
+  { slug, manifest }: { slug: string; manifest: Pick<RunnableAgent['manifest'], 'name'> },
   input: Record<string, unknown>,
 ): string {
   const { task, context, outputFormat, ...others } = input
   const rest = Object.entries(others).filter(([, value]) => toText(value) !== '')
   return [
-    `[agent:${agent.slug}]`,
+    `[agent:${slug}]`,
+    `运行智能体「${manifest.name}」`,
     typeof task === 'string' ? task.trim() : '',
     labelled('上下文：', context),
     labelled('输出格式：', outputFormat),

@@ -26,6 +26,14 @@ export interface WorkspaceMaterialAsset {
   updatedAt: string
 }
 
+export interface MaterialAttachment {
+  type: 'image' | 'video' | 'pdf' | 'text' | 'unknown'
+  path: string
+  name: string
+  mimeType: string
+  size: number
+}
+
 export type MaterialType = 'image' | 'video' | 'audio' | 'document' | 'unknown'
 
 export interface MaterialOrigin {

@@ -53,6 +53,10 @@ export interface RunnableAgent {
   updatedAt: string
 }
 
+/** An agent without what it is told to do. */
+export type RunnableAgentSummary = Pick<RunnableAgent, 'slug' | 'currentVersion' | 'updatedAt'> &
+  Pick<RunnableAgentManifest, 'name' | 'description' | 'tags'>
+
 export interface RunnableAgentVersion {
   slug: string
   version: number

@@ -21,9 +21,6 @@ const RETRY: ErrorAction = { key: 'r', label: '重试', action: 'retry' }
 const SETTINGS: ErrorAction = { key: 's', label: '检查设置', command: '/settings', action: 'settings' }
 const SIGN_IN: ErrorAction = { key: 'r', label: '重新登录', action: 'reauth' }
 
-const WRONG_KEY =
-  '模型服务不接受当前的密钥。如果您接入了自己的模型，请检查 settings.json 里的密钥，改好后重新启动程序；否则请退出登录后重新登录。'
-
 const define = <Code extends string>(rows: Record<Code, ErrorDefinition>): Readonly<Record<Code, ErrorDefinition>> =>
   rows
 
@@ -32,19 +29,22 @@ const define = <Code extends string>(rows: Record<Code, ErrorDefinition>): Reado
  * of a run and in a schedule's log.
  */
 export const ERROR_DEFINITIONS = define({
-  invalid_api_key: { title: '密钥无效', message: WRONG_KEY, actions: [SETTINGS], canRetry: false },
-  invalid_credentials: {
-    title: '密钥缺失或无效',
-    message:
-      '没有模型服务的密钥，或者它已失效。如果您接入了自己的模型，请检查 settings.json 里的密钥，改好后重新启动程序；否则请退出登录后重新登录。',
-    actions: [SETTINGS],
+  invalid_api_key: {
+    title: '密钥无效',
+    message: '模型服务不接受当前的密钥。请退出登录后重新登录，然后再发一次。',
+    actions: [SIGN_IN],
     canRetry: false,
+  },
+  invalid_credentials: {
+    title: '还没有模型',
+    message: '账户自带的模型还没有取到，消息没有发出。请检查网络，然后再发一次；如果一直这样，请退出登录后重新登录。',
+    actions: [RETRY, SIGN_IN],
+    canRetry: true,
   },
   expired_oauth_token: {
     title: '登录已失效',
-    message:
-      '登录或密钥已失效。请退出登录后重新登录；如果您接入了自己的模型，请检查 settings.json 里的密钥，改好后重新启动程序。',
-    actions: [SIGN_IN, SETTINGS],
+    message: '登录或密钥已失效。请退出登录后重新登录，然后再发一次。',
+    actions: [SIGN_IN],
     canRetry: false,
   },
   token_expired: {
@@ -137,6 +137,12 @@ export const ERROR_DEFINITIONS = define({
   model_no_tool_support: {
     title: '模型不能使用工具',
     message: '这个模型不能使用工具，数字伙伴无法靠它工作。请换一个模型。',
+    actions: [SETTINGS],
+    canRetry: false,
+  },
+  model_no_picture_support: {
+    title: '模型不能看图片',
+    message: '这个模型不能看图片。请去掉图片，或换一个能看图片的模型，然后再发一次。',
     actions: [SETTINGS],
     canRetry: false,
   },

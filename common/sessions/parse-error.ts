@@ -22,6 +22,12 @@ const RULES: readonly { code: ErrorCode; statuses?: number[]; words: RegExp[] }[
       /could not process|cannot be opened|(?:illegal|unsupported|invalid|corrupt|decode|read) image|image format is/i,
     ],
   },
+  {
+    code: 'model_no_picture_support',
+    words: [
+      /(?:support|accept|required for)\w* (?:the )?(?:image|vision)|images? (?:\w+ )?(?:is|are) not (?:supported|accepted)|unknown variant .image|not a multi-?modal|at most 0 image|不支持.{0,4}图/i,
+    ],
+  },
   { code: 'request_too_large', statuses: [400, 422], words: [TOO_LONG] },
   { code: 'data_policy_error', statuses: [400, 403, 404], words: [/data policy|privacy/i] },
   {

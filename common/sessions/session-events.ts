@@ -74,7 +74,13 @@ interface SessionEventFields {
   }
   tool_receipt: ToolReceipt & { timestamp: number }
   status: { message: Notice; statusType?: 'compacting' }
-  info: { message: Notice; statusType?: 'compaction_complete'; timestamp?: number; level?: string }
+  /** With a `statusType` it takes the place of the status before it. */
+  info: {
+    message: Notice
+    statusType?: 'compaction_complete' | 'sources_connected'
+    timestamp?: number
+    level?: string
+  }
   error: { error: string; timestamp?: number }
   typed_error: {
     error: Pick<TypedError, 'code' | 'title' | 'message' | 'actions' | 'canRetry' | 'details' | 'originalError'>
@@ -87,8 +93,8 @@ interface SessionEventFields {
   task_completed: { taskId: string; status: string; outputFile?: string; summary?: string; turnId?: string }
   shell_backgrounded: { toolUseId: string; shellId: string; turnId?: string; intent?: string; command?: string }
   shell_killed: { shellId: string }
-  /** The session is idle: nothing runs and nothing waits. */
-  complete: { tokenUsage?: TokenUsage; hasUnread?: boolean; clientTurnId?: string }
+  /** The session is idle: nothing runs and nothing waits. With `isHandOff` the turn goes on once the user has acted. */
+  complete: { tokenUsage?: TokenUsage; hasUnread?: boolean; clientTurnId?: string; isHandOff?: true }
   /** `queuedMessages` are the texts that the model never got; `withdrawnIds` has their ids, the page's own too. */
   interrupted: { message?: SessionMessage; queuedMessages?: string[]; withdrawnIds?: string[] }
   user_message: {

@@ -6,6 +6,8 @@ export interface ScheduledTask {
   userId: string
   wkpCode: string
   wkpName: string
+  /** Whether that partner has been deleted. */
+  wkpDeleted: 0 | 1
   taskName: string | null
   /** In the machine's own time. */
   cronExpr: string
@@ -28,7 +30,7 @@ export interface ScheduledTask {
   lastRunRefId: string | null
   nextRunTime: string | null
   lastRunTime: string | null
-  /** How the run of that time stands. Null while it waits, and for a prompt that was answered. */
+  /** How the run of that time stands. Null for a prompt that was answered. */
   lastRun: Pick<RunLogRecord, 'status' | 'warnings'> | null
   createdAt: string
   updatedAt: string

@@ -11,6 +11,7 @@ import { getAppStateStore } from '../store/app-state-store'
 import { expandPath } from '../store/paths'
 import { textOrNull } from '../store/stored-values'
 import { loadConfigDefaults } from './config-defaults'
+import { findIconFile } from './files/icons'
 
 const MAX_SLUG_LENGTH = 50
 
@@ -63,6 +64,9 @@ export function createWorkspaceAtPath(
 
 /** Whether a workspace that isn't deleted has exactly this root folder. */
 export const isValidWorkspace = (rootPath: string): boolean => getAppStateStore().hasWorkspace(rootPath)
+
+/** The picture that the workspace keeps in its folder. */
+export const findWorkspaceIcon = (rootPath: string): string | null => findIconFile(rootPath) ?? null
 
 export function generateSlug(name: string): string {
   const slug = name

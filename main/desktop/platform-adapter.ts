@@ -1,5 +1,5 @@
 import { desktopShell } from '../../platform/desktop-shell/main'
-import { log } from '../logging/product-log'
+import { getLogFilePath, log } from '../logging/product-log'
 import { type ImageProcessor, nativeImageProcessor } from './images'
 import { openWebAddress } from './system-actions'
 
@@ -11,6 +11,10 @@ export interface AgentPlatform {
   readonly appVersion: string
   readonly imageProcessor: ImageProcessor
   readonly logger: typeof log
+  /** True for a development run. */
+  readonly isDebugMode: boolean
+  /** Today's product log; nothing while none is kept. */
+  getLogFilePath(): string | undefined
   openPath(path: string): Promise<void>
   openExternal(url: string): Promise<void>
   showItemInFolder(path: string): void
@@ -27,6 +31,8 @@ export function createElectronPlatform(): AgentPlatform {
     appVersion: app.version,
     imageProcessor: nativeImageProcessor,
     logger: log,
+    isDebugMode: !app.isPackaged,
+    getLogFilePath,
     async openPath(path) {
       const error = await system.openPath(path)
       if (error) throw new Error(error)

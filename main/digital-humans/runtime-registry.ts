@@ -3,6 +3,7 @@ import type {
   DigitalHumanInstance,
   DigitalHumanRuntimePolicy,
   RoleInstance,
+  RuntimePromptSnapshot,
   RuntimeSession,
   TeamInstance,
 } from './runtime-records'
@@ -32,17 +33,28 @@ export interface DigitalHumanRuntimeRegistry {
   saveSession(session: RuntimeSession): RuntimeSession
   /** Nothing for a session that is not bound to a digital human. */
   getSession(sessionId: string): RuntimeSession | null
+  /** Those that are bound, by id. */
+  listSessions(): RuntimeSession[]
 
   saveTeam(team: TeamInstance): TeamInstance
   getTeam(teamId: string): TeamInstance | null
+  listTeams(): TeamInstance[]
 
   saveRole(role: RoleInstance): RoleInstance
   getRole(roleInstanceId: string): RoleInstance | null
+  /** Newest first. */
+  listRoles(): RoleInstance[]
 
   /** Adds a revision. The tool snapshots of the digital human's sessions become stale. */
   savePolicy(policyRef: string, policy: DigitalHumanRuntimePolicy): DigitalHumanRuntimePolicy
   /** The newest revision. */
   getPolicy(policyRef: string): DigitalHumanRuntimePolicy | null
+
+  /** For what must outlive the program; the snapshots of usual turns stay in memory. */
+  savePromptSnapshot(snapshot: RuntimePromptSnapshot): RuntimePromptSnapshot
+  getPromptSnapshot(sessionId: string, snapshotId: string): RuntimePromptSnapshot | null
+  /** Newest first. */
+  listPromptSnapshots(sessionId: string): RuntimePromptSnapshot[]
 }
 
 const store = installOnce<DigitalHumanRuntimeRegistry>(

@@ -178,6 +178,20 @@ describe('a policy', () => {
   })
 })
 
+it('keeps a prompt snapshot with the tools that were in force', () => {
+  store.saveRuntimeAggregate(aggregate('s1'))
+  const taken = { ...snapshot, id: 'one', sessionId: 's1', roleInstanceId: 'role-s1' }
+  fixture.database.transaction(connection =>
+    connection.exec("UPDATE session_tool_snapshots SET policy_revision = 7 WHERE id = 'fresh'"),
+  )
+  const bound = { ...taken, toolSnapshotId: 'fresh', toolRevision: 'a', policyRevision: 7 }
+  expect(store.savePromptSnapshot(taken)).toEqual(bound)
+  expect(() => store.savePromptSnapshot({ ...taken, id: 'two', toolSnapshotId: 'old' })).toThrow('not found: s1')
+  store.savePromptSnapshot({ ...taken, id: 'later', createdAt: at(2) })
+  expect(store.listPromptSnapshots('s1').map(({ id }) => id)).toEqual(['later', 'one'])
+  expect(store.getPromptSnapshot('s2', 'one')).toBeNull()
+})
+
 const snapshot = {
   id: ' ',
   sessionId: 's',

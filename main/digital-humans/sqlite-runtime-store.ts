@@ -1,6 +1,7 @@
 import type { Connection, DatabaseRuntime } from '../store/database-runtime'
 import { findLiveWorkspace } from '../store/workspace-lookup'
 import { readNewestPolicy, savePolicyRevision } from './policy-revisions'
+import { insertPromptSnapshot, readPromptSnapshots } from './prompt-snapshot-rows'
 import {
   type DigitalHumanInstance,
   type DigitalHumanRuntimePolicy,
@@ -10,6 +11,7 @@ import {
   type RoleInstance,
   type RuntimeEntityStatus,
   type RuntimeMemoryRefs,
+  type RuntimePromptSnapshot,
   type RuntimeSession,
   type TeamInstance,
 } from './runtime-records'
@@ -53,6 +55,11 @@ interface TeamRow {
 const SELECT_INSTANCES = `
   SELECT digital_humans.*, workspaces.root_path
   FROM digital_humans JOIN workspaces ON workspaces.id = digital_humans.workspace_id`
+
+const SELECT_BOUND_SESSIONS = `
+  SELECT sessions.*, workspaces.root_path
+  FROM sessions JOIN workspaces ON workspaces.id = sessions.workspace_id
+  WHERE sessions.deleted_at IS NULL AND sessions.digital_human_id IS NOT NULL`
 
 export class SqliteDigitalHumanRuntimeStore implements DigitalHumanRuntimeRegistry {
   constructor(private readonly database: DatabaseRuntime) {}
@@ -135,14 +142,19 @@ export class SqliteDigitalHumanRuntimeStore implements DigitalHumanRuntimeRegist
   getSession(sessionId: string): RuntimeSession | null {
     return this.database.readTransaction(connection => {
       const row = connection
-        .prepare<[string], SessionRow>(
-          `SELECT sessions.*, workspaces.root_path
-           FROM sessions JOIN workspaces ON workspaces.id = sessions.workspace_id
-           WHERE sessions.id = ? AND sessions.deleted_at IS NULL AND sessions.digital_human_id IS NOT NULL`,
-        )
+        .prepare<[string], SessionRow>(`${SELECT_BOUND_SESSIONS} AND sessions.id = ?`)
         .get(sessionId)
       return row ? toSession(connection, row) : null
     })
+  }
+
+  listSessions(): RuntimeSession[] {
+    return this.database.readTransaction(connection =>
+      connection
+        .prepare<[], SessionRow>(`${SELECT_BOUND_SESSIONS} ORDER BY sessions.id`)
+        .all()
+        .map(row => toSession(connection, row)),
+    )
   }
 
   saveTeam(team: TeamInstance): TeamInstance {
@@ -194,6 +206,15 @@ export class SqliteDigitalHumanRuntimeStore implements DigitalHumanRuntimeRegist
     })
   }
 
+  listTeams(): TeamInstance[] {
+    return this.database.readTransaction(connection =>
+      connection
+        .prepare<[], TeamRow>('SELECT * FROM team_instances ORDER BY id')
+        .all()
+        .map(row => toTeam(connection, row)),
+    )
+  }
+
   saveRole(role: RoleInstance): RoleInstance {
     if (!isRoleInstance(role)) throw new Error('Invalid role instance')
     this.database.transaction(connection => {
@@ -238,10 +259,12 @@ export class SqliteDigitalHumanRuntimeStore implements DigitalHumanRuntimeRegist
         .pluck()
         .get(roleInstanceId),
     )
-    if (json === undefined) return null
-    const role = parseStoredRecord('role', json)
-    if (!isRoleInstance(role)) throw new Error('Corrupt role instance JSON in SQLite')
-    return role
+    return json === undefined ? null : toRole(json)
+  }
+
+  listRoles(): RoleInstance[] {
+    const query = 'SELECT configuration_json FROM role_instances ORDER BY updated_at DESC, id'
+    return this.database.read(connection => connection.prepare<[], string>(query).pluck().all()).map(toRole)
   }
 
   savePolicy(policyRef: string, policy: DigitalHumanRuntimePolicy): DigitalHumanRuntimePolicy {
@@ -251,6 +274,18 @@ export class SqliteDigitalHumanRuntimeStore implements DigitalHumanRuntimeRegist
 
   getPolicy(policyRef: string): DigitalHumanRuntimePolicy | null {
     return this.database.read(connection => readNewestPolicy(connection, policyRef))
+  }
+
+  savePromptSnapshot(snapshot: RuntimePromptSnapshot): RuntimePromptSnapshot {
+    return this.database.transaction(connection => insertPromptSnapshot(connection, snapshot))
+  }
+
+  getPromptSnapshot(sessionId: string, snapshotId: string): RuntimePromptSnapshot | null {
+    return this.database.read(connection => readPromptSnapshots(connection, sessionId, snapshotId))[0] ?? null
+  }
+
+  listPromptSnapshots(sessionId: string): RuntimePromptSnapshot[] {
+    return this.database.read(connection => readPromptSnapshots(connection, sessionId))
   }
 }
 
@@ -302,6 +337,12 @@ function toSession(connection: Connection, row: SessionRow): RuntimeSession {
     createdAt: toIsoTime(row.created_at),
     updatedAt: toIsoTime(row.last_used_at),
   }
+}
+
+function toRole(json: string): RoleInstance {
+  const role = parseStoredRecord('role', json)
+  if (!isRoleInstance(role)) throw new Error('Corrupt role instance JSON in SQLite')
+  return role
 }
 
 function toTeam(connection: Connection, row: TeamRow): TeamInstance {

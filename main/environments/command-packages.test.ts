@@ -49,6 +49,13 @@ it('keeps Git’s settings apart, and reads the user’s', () => {
   expect(readFileSync(at('.gitconfig'), 'utf8')).not.toContain('alias')
 })
 
+it('gives commands whose home is there already a folder for GnuPG', () => {
+  const { variables } = prepareCommandPackages('w', 'default', {})
+  rmSync(variables.GNUPGHOME ?? '', { recursive: true })
+  prepareCommandPackages('w', 'default', {})
+  expect(readFileSync(join(variables.GNUPGHOME ?? '', 'S.gpg-agent'), 'utf8')).toContain('%Assuan%')
+})
+
 it('gives commands with full access nothing that a confined one has written', () => {
   const confined = prepareCommandPackages('w', 'default', {})
   const { variables } = prepareCommandPackages('w', 'full-access', {})

@@ -83,17 +83,26 @@ export function prepareCommandPackages(
 /** Leads programs that would write to the home folder or to the system's. */
 function homeVariables(folder: string): Record<string, string> {
   const home = join(folder, 'home')
-  if (!lstatSync(home, { throwIfNoEntry: false })) makeHome(home)
+  const gnupgHome = join(folder, 'gnupg')
+  const rLibrary = join(folder, 'r-library')
+  makeOnce(home, made => fillHome(made, home))
+  makeOnce(gnupgHome, fillGnupgHome)
+  // R uses it only when it is there.
+  makeOnce(rLibrary, () => {})
   return {
     XDG_CONFIG_HOME: join(home, 'config'),
     XDG_DATA_HOME: join(home, 'data'),
     XDG_CACHE_HOME: join(home, 'cache'),
     XDG_STATE_HOME: join(home, 'state'),
     GIT_CONFIG_GLOBAL: join(home, 'gitconfig'),
-    GNUPGHOME: join(home, 'gnupg'),
+    GNUPGHOME: gnupgHome,
     CARGO_HOME: join(home, 'cargo'),
     GOPATH: join(home, 'go'),
     GRADLE_USER_HOME: join(home, 'gradle'),
+    R_LIBS: rLibrary,
+    IPYTHONDIR: join(home, 'ipython'),
+    // Without a cache for fonts LuaLaTeX makes empty pages.
+    TEXMFVAR: join(home, 'texmf-var'),
     // Maven's start script takes the options apart at each blank.
     ...(/\s/.test(home + homedir()) ? {} : { MAVEN_OPTS: mavenOptions(join(home, 'maven')) }),
     // Where this file is missing, pip reads the settings that a command has made.
@@ -111,8 +120,14 @@ const mavenOptions = (store: string): string =>
   `-Dmaven.repo.local=${store} -Dmaven.repo.local.tail=${join(homedir(), '.m2/repository')}`
 
 /** Made where no command writes, and moved as a whole: a link could lead each later step elsewhere. */
-function makeHome(home: string): void {
+function makeOnce(folder: string, fill: (made: string) => void): void {
+  if (lstatSync(folder, { throwIfNoEntry: false })) return
   const made = mkdtempSync(join(getKorvaneRuntimeHome(), 'command-packages/new-'))
+  fill(made)
+  renameSync(made, folder)
+}
+
+function fillHome(made: string, home: string): void {
   for (const [inUsersHome, name, shared] of SHARED_SETTINGS) {
     mkdirSync(join(made, name))
     for (const entry of shared) linkTo(join(homedir(), inUsersHome, entry), join(made, name, entry))
@@ -121,12 +136,9 @@ function makeHome(home: string): void {
   // Across the sandbox's mounts pnpm would put its store into the partner's folder.
   mkdirSync(join(made, 'config/pnpm'))
   writeFileSync(join(made, 'config/pnpm/rc'), `store-dir=${join(home, 'data/pnpm-store')}\n`)
-  makeGnupgHome(join(made, 'gnupg'))
-  renameSync(made, home)
 }
 
-function makeGnupgHome(folder: string): void {
-  mkdirSync(folder, { mode: 0o700 })
+function fillGnupgHome(folder: string): void {
   for (const name of GNUPG_SOCKETS) writeFileSync(join(folder, name), `%Assuan%\nsocket=\${TMPDIR}/${name}\n`)
   const publicKeys = join(homedir(), '.gnupg/pubring.kbx')
   if (existsSync(publicKeys)) copyFileSync(publicKeys, join(folder, 'pubring.kbx'))

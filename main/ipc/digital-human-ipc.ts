@@ -37,7 +37,7 @@ export function registerDigitalHumanRuntimeIpc(service: DigitalHumanRuntimeServi
   handleFamily(digitalHumanRuntime, {
     start(_context, input) {
       trace.info('[digital-human:capability] ipc-start', { ...describe(input), messageLength: lengthOf(input) })
-      return announced('start', input, service.ensureSession(input))
+      return announced('start', input, service.startOrResume(input))
     },
     ensureSession(_context, input) {
       trace.info('[digital-human:runtime-home] ipc-ensure-session', describe(input))

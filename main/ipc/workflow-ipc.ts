@@ -11,14 +11,18 @@ import { logFailure, outcomeOf } from './outcome'
 
 const DEFAULT_GOAL = '运行业务 APP'
 
-type Apps = Pick<WorkspaceBridgeService, 'getAppCapability'>
+type Apps = Pick<WorkspaceBridgeService, 'getAppCapability' | 'hasWorkspace'>
 
 export function registerWorkflowIpc(service: WorkflowService, apps: Apps): void {
   handleFamily(channels, {
     runApp: (_context, request) =>
       outcomeOf(channels.runApp, () => startAppWorkflow(service, apps, request ?? {}), '执行工作区应用失败'),
     getWorkflowRun: (_context, runId) =>
-      orElse(channels.getWorkflowRun, null, () => service.getWorkflowRun(textOrNull(runId) ?? '')),
+      orElse(channels.getWorkflowRun, null, () => {
+        const run = service.getWorkflowRun(textOrNull(runId) ?? '')
+        // Another account's runs stay on the machine.
+        return run && apps.hasWorkspace(run.wkpCode) ? run : null
+      }),
     listWorkflowRunsBySession: (_context, sessionId) =>
       orElse(channels.listWorkflowRunsBySession, [], () =>
         service.listWorkflowRunsBySession(textOrNull(sessionId) ?? ''),

@@ -37,6 +37,8 @@ export interface KnowledgeExtractionOptions {
   preferCloudParser?: boolean
   /** Reads the file itself, whatever is known of its content. */
   isAnew?: boolean
+  /** The least length of a text that is worth keeping. */
+  minUsefulTextChars?: number
   /** Ends a running reader, and makes the extraction fail. */
   signal?: AbortSignal
 }
@@ -77,7 +79,8 @@ export const knowledgeExtractionService = {
     }
 
     const { sha256: contentHash, size } = await streamDigestOfFile(path)
-    const source = { root, path, fingerprint: stableHash(JSON.stringify({ contentHash, size, mediaType })) }
+    const fingerprint = stableHash(JSON.stringify({ contentHash, size, mediaType }))
+    const source = { root, path, fingerprint, minUsefulTextChars: options.minUsefulTextChars }
     const { extractor, failure } = READABLE[mediaType]
     const reading = new Reading(source, mediaType, options, warnings)
     try {

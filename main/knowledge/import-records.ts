@@ -15,18 +15,18 @@ import {
 
 // What an import reads and changes in the knowledge base.
 
-/** Fails for a manifest that can't be read, so that no file is copied for nothing. */
+/**
+ * The source of the same file. One whose reading has failed is found when there is no other, for the new import to
+ * replace it. Fails for a manifest that can't be read, so that no file is copied for nothing.
+ */
 export function findReusableKnowledgeSourceByOriginalFileHash(
   root: string,
   originalFileHash: string,
 ): KnowledgeSourceSummary | undefined {
   readKnowledgeManifest(root)
   const file = readKnowledgeManifestRecord(root)
-  const record = file.sources.find(
-    source =>
-      source.originalFileHash === originalFileHash &&
-      (isKnowledgeSourceSearchable(source) || source.status === 'ref' || source.extractionStatus === 'ref'),
-  )
+  const same = file.sources.filter(source => source.originalFileHash === originalFileHash)
+  const record = same.find(({ extractionStatus }) => extractionStatus !== 'failed') ?? same[0]
   return record && toKnowledgeSourceSummary(record, file.sources.indexOf(record), file)
 }
 

@@ -13,7 +13,7 @@ import {
   replacePendingKnowledgeImport,
   updateKnowledgeSourcePipelineState,
 } from './import-records'
-import { listKnowledgeIndexRecords } from './index-records'
+import { listKnowledgeIndexChanges } from './index-records'
 import { keepReadKnowledgeSource, listOutdatedKnowledgeSources } from './rereading'
 import { deleteKnowledgeSource, updateKnowledgeSourceMetadata } from './source-changes'
 import { digestKnowledgeFiles } from './source-files'
@@ -43,7 +43,7 @@ export const threadOperations = {
   writePublishedAuthoredKnowledge,
   removePublishedAuthoredKnowledge,
 
-  listKnowledgeIndexRecords,
+  listKnowledgeIndexChanges,
   digestKnowledgeFiles,
 
   listOutdatedKnowledgeSources,

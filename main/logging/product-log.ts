@@ -37,6 +37,12 @@ export function configureElectronLog(): void {
 export const formatDailyLogFileName = (prefix: string, date: Date): string =>
   `${prefix}-${logTime(date).slice(0, 10)}.log`
 
+/** Where the main process writes at this moment. */
+export const getLogFilePath = (): string | undefined => folder && logFileOf('main', new Date())
+
+const logFileOf = (processType: string, time: Date): string =>
+  join(folder ?? '', formatDailyLogFileName(processType === 'renderer' ? 'renderer' : 'main', time))
+
 /** The product log: one file a day for the main process, one for the pages, and a copy in the journal. */
 export const log = {
   error: (...args: unknown[]): void => write('error', 'main', args),
@@ -54,8 +60,7 @@ function write(level: LogLevel, processType: string, args: readonly unknown[]): 
     // The journal is a copy; the line itself must still reach its file.
   }
   try {
-    const file = formatDailyLogFileName(processType === 'renderer' ? 'renderer' : 'main', line.time)
-    appendFileSync(join(folder, file), formatLine(line))
+    appendFileSync(logFileOf(processType, line.time), formatLine(line))
   } catch {
     // A full or missing disk must not break whoever only wanted to log.
   }

@@ -51,7 +51,7 @@ export async function copyWithFolders(sourcePath: string, target: string): Promi
   await copyFile(sourcePath, target)
 }
 
-/** A new folder that only this user can enter. Its name tells which process works in it. */
+/** A new folder that only this user can enter. As in other places, its name tells which process works in it. */
 export const makeTemporaryFolder = (prefix: string): Promise<string> =>
   mkdtemp(join(tmpdir(), `${prefix}korvane${process.pid}-`))
 

@@ -4,14 +4,16 @@ import { dirname, join, posix } from 'node:path'
 import type { KnowledgeLabelling } from '../../common/knowledge/records'
 import { chineseOrder } from '../digital-humans/skill-assets'
 import { fromPublishedMarkdown } from '../knowledge/authored-markdown'
+import type { KnowledgeIngestInput } from '../knowledge/base/ingest'
 import { isIndexOrLog, RELATIVE_PATHS } from '../knowledge/base/layout'
 import { hashKnowledgeImportFile } from '../knowledge/import-steps'
 import { callKnowledgeThread, inKnowledgeLine } from '../knowledge/knowledge-base'
-import { readKnowledgeManifestRecord } from '../knowledge/source-records'
+import { readKnowledgeManifestRecord, toKnowledgeSourceSummary } from '../knowledge/source-records'
 import type { PackagedDocument } from '../partners/knowledge/authored-documents'
 import { writeFileAtomic } from '../store/atomic-write'
 import { byRelativePath, copyWithFolders, type ListedFile, toRelativeFileList } from './folders'
 import { isKnowledgeManifest, readPortableKnowledge, readPortableManifest } from './knowledge-paths'
+import { slugify } from './naming'
 import { parseNamedJson } from './package-reader'
 import { takeOverDocuments } from './packaged-documents'
 import { templateSlugOf } from './role-install'
@@ -88,7 +90,6 @@ async function writeKnowledgeManifest(root: string, documents: string[], { roleP
 }
 
 async function importCompiledKnowledgeFiles(root: string, template: LoadedTemplate): Promise<ImportedKnowledge> {
-  if (template.compiledKnowledgeFiles.length === 0) return { compiled: [], written: [], unread: [] }
   const slug = templateSlugOf(template.templateRef)
   // An exported knowledge base brings its own indexes, which would be listed like documents and outlive them.
   const isExported = template.compiledKnowledgeFiles.some(isKnowledgeManifest)
@@ -99,19 +100,15 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
     if (!COMPILED_FOLDERS.includes(folder) || rest.length === 0) return []
     return { ...file, path, target: ['knowledge', folder, 'templates', slug, ...rest].join('/') }
   })
+  await removeDroppedDocuments(root, template, new Set(packaged.map(({ target }) => target)))
+  if (packaged.length === 0) return { compiled: [], written: [], unread: [] }
   const manifestFile = packaged.find(({ path }) => path === RELATIVE_PATHS.manifest)
   const { documents, written, unread, named, leftOut, manifest } = takeOverDocuments(
     (manifestFile && (await readPortableManifest(manifestFile))) ?? {},
     new Map(packaged.map(({ path, target }) => [path, target])),
   )
-  const files = packaged.filter(({ path }) => !leftOut.has(path))
-  for (const file of files) {
-    const target = join(root, file.target)
-    if (file === manifestFile) await writeWithFolders(target, `${JSON.stringify(manifest, null, 2)}\n`)
-    else if (isKnowledgeManifest(file)) await writeWithFolders(target, await readPortableKnowledge(file))
-    else await copyWithFolders(file.sourcePath, target)
-  }
-  const texts = files.filter(
+  const readable = packaged.filter(({ path }) => !leftOut.has(path))
+  const texts = readable.filter(
     ({ path, relativePath }) => !named.has(path) && /^raw\/.*\.(?:md|txt)$/i.test(relativePath),
   )
   // In the export of a hired partner, the other raw files are the copies that were made of these.
@@ -119,13 +116,18 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
   for (const { target } of originals.length > 0 ? originals : texts) {
     documents.push({ sourcePath: target, title: posix.parse(target).name })
   }
-  for (const document of documents) {
-    // By its hash the same file is known when it is imported, as from the package's documents. A stranger's record is
-    // not believed.
-    const original = document.originalSourcePath ?? document.sourcePath
-    const originalFileHash = original && (await hashKnowledgeImportFile(join(root, original)))
-    const input = { ...document, originalFileHash, topic: template.manifest.name }
-    await callKnowledgeThread('ingestKnowledgeSource', root, input)
+  const unknown = await withoutKnownDocuments(root, documents, new Map(packaged.map(file => [file.target, file])))
+  const needed = new Set(unknown.flatMap(filesOf))
+  const known = new Set(documents.flatMap(filesOf).filter(path => !needed.has(path)))
+  const files = readable.filter(({ target }) => !known.has(target))
+  for (const file of files) {
+    const target = join(root, file.target)
+    if (file === manifestFile) await writeWithFolders(target, `${JSON.stringify(manifest, null, 2)}\n`)
+    else if (isKnowledgeManifest(file)) await writeWithFolders(target, await readPortableKnowledge(file))
+    else await copyWithFolders(file.sourcePath, target)
+  }
+  for (const document of unknown) {
+    await callKnowledgeThread('ingestKnowledgeSource', root, { ...document, topic: template.manifest.name })
   }
   await callKnowledgeThread('repairKnowledgeBase', root)
   const sourcePaths = new Map(packaged.map(({ path, sourcePath }) => [path, sourcePath]))
@@ -138,6 +140,54 @@ async function importCompiledKnowledgeFiles(root: string, template: LoadedTempla
     written: await Promise.all(written.map(readWritten)),
     unread: unread.map(({ path, ...labelling }) => ({ sourcePath: sourcePaths.get(path) ?? '', ...labelling })),
   }
+}
+
+/** What the maker of a package has taken out of it since. Old prices would be found beside the new ones. */
+async function removeDroppedDocuments(root: string, { templateRef }: LoadedTemplate, targets: ReadonlySet<string>) {
+  // An id without Latin letters leads to the folder of all of these.
+  if (!slugify(templateRef.id, '')) return
+  const folder = `${RELATIVE_PATHS.raw}/templates/${templateSlugOf(templateRef)}/`
+  const file = readKnowledgeManifestRecord(root)
+  for (const [index, record] of file.sources.entries()) {
+    const { originalSourcePath, sourcePath } = toKnowledgeSourceSummary(record, index, file)
+    const path = originalSourcePath || sourcePath
+    if (path?.startsWith(folder) && !targets.has(path)) await callKnowledgeThread('deleteKnowledgeSource', root, path)
+  }
+}
+
+const filesOf = ({ sourcePath, originalSourcePath, extractedPath }: KnowledgeIngestInput) => [
+  sourcePath,
+  originalSourcePath,
+  extractedPath,
+]
+
+/**
+ * Leaves out what the partner has already from its user or another package, and what stands in the package twice. The
+ * others get the hash by which they are known from then on; a stranger's record of it is not believed.
+ */
+async function withoutKnownDocuments(
+  root: string,
+  documents: readonly KnowledgeIngestInput[],
+  packaged: ReadonlyMap<string, ListedFile>,
+): Promise<KnowledgeIngestInput[]> {
+  const unknown = new Map<string, KnowledgeIngestInput>()
+  for (const document of documents) {
+    const target = document.originalSourcePath ?? document.sourcePath ?? ''
+    const original = packaged.get(target)
+    if (!original) continue
+    const originalFileHash = await hashKnowledgeImportFile(original.sourcePath)
+    const earlier = join(root, target)
+    // Of an earlier state of the package, whose old prices would be found beside the new ones.
+    if (existsSync(earlier) && (await hashKnowledgeImportFile(earlier)) !== originalFileHash) {
+      await callKnowledgeThread('deleteKnowledgeSource', root, target)
+    }
+    const known = await callKnowledgeThread('findReusableKnowledgeSourceByOriginalFileHash', root, originalFileHash)
+    // The package's own is read anew. Of a reference the partner can't read the text.
+    const hasText = known?.sourceType === 'file' && known.extractionStatus !== 'failed'
+    const isKnown = hasText && known.sourcePath !== document.sourcePath
+    if (!isKnown && !unknown.has(originalFileHash)) unknown.set(originalFileHash, { ...document, originalFileHash })
+  }
+  return [...unknown.values()]
 }
 
 const pathInKnowledge = ({ relativePath }: ListedFile): string => `knowledge/${relativePath}`

@@ -242,9 +242,30 @@ it('hands on each document once, from partner to partner, and no trace of a dele
   )
   expect((await handOn('W2', 'W1')).toString()).not.toContain('名单')
   expect(await sourcesOf('W1')).toMatchObject([{ title: '价目', labels: ['零售'] }, { title: '班车' }])
+  const titles = async () => (await sourcesOf('W2')).map(({ title }) => title).sort()
+  const before = await titles()
+  await handOn('W1', 'W2')
+  expect(await titles()).toEqual(before)
+
+  for (const { id, title } of await sourcesOf('W1'))
+    if (title === '价目') await knowledge.deleteKnowledgeSource('W1', id)
+  await knowledge.importKnowledgeFiles('W1', [
+    join(write('desk', { '价目.txt': '蓝莓礼盒每盒九十九元。' }), '价目.txt'),
+  ])
+  await handOn('W1', 'W2')
+  const { matches } = await answerKnowledgeQuery(service.getWorkspacePath('W2'), { question: '蓝莓礼盒' })
+  expect(matches.map(({ snippet }) => snippet)).toEqual([expect.stringContaining('九十九元')])
+  expect(await titles()).toEqual(before)
   expect((await answerKnowledgeQuery(service.getWorkspacePath('W1'), { question: '蓝莓礼盒' })).citations).toHaveLength(
     1,
   )
+  // Its maker replaces the list by one of another name.
+  for (const { id, title } of await sourcesOf('W1'))
+    if (title === '价目') await knowledge.deleteKnowledgeSource('W1', id)
+  await knowledge.importKnowledgeFiles('W1', [join(write('desk', { '新价.txt': '蓝莓礼盒每盒一百元。' }), '新价.txt')])
+  await handOn('W1', 'W2')
+  const { matches: updated } = await answerKnowledgeQuery(service.getWorkspacePath('W2'), { question: '蓝莓礼盒' })
+  expect(updated.map(({ snippet }) => snippet)).toEqual([expect.stringContaining('一百元')])
 })
 
 it('refuses an export that no import would take, and leaves the earlier file whole', async () => {

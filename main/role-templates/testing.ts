@@ -48,6 +48,7 @@ export async function openRoles() {
     database,
     files,
     sessions: { getStoredSession: vi.fn(), sendMessage: vi.fn() },
+    profile: () => null,
     findPartnerCode: root => ['W1', 'W2'].find(code => service.getWorkspacePath(code) === root),
     partners: () => service,
   })

@@ -72,6 +72,12 @@ export interface SessionRuntimeHooks {
     turn: PresetIdentity & { message: string; internal: boolean; systemPromptAppendOverride?: string },
   ): MaybePromise<TurnRuntimePolicy | undefined>
 
+  /**
+   * Fetches the account's language model anew, after its key was refused or when there is none. Waits for the next sign-in
+   * when the login has expired.
+   */
+  renewAccountModel(): MaybePromise<void>
+
   /** Gives at least one resource for each attachment. */
   resolveTurnFileResources(
     turn: Omit<FileResourceRuntimeContext, 'rootExecutionRunId'> & {
@@ -136,6 +142,7 @@ export const defaultSessionRuntimeHooks: SessionRuntimeHooks = {
   writeRuntimeAudit: doNothing,
   ensureRuntimeSession: doNothing,
   prepareTurnRuntimePolicy: doNothing,
+  renewAccountModel: doNothing,
   resolveTurnFileResources: () => [],
   materializeTurnFileResources: ({ resources }) => resources,
   resolveTurnFileResourceNativeInputs: () => ({ inputs: [], issues: [] }),

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { desktopShell } from '../../platform/desktop-shell/main'
 import { configureElectronLog, log } from '../logging/product-log'
 import { needsNewStart } from '../store/damage'
@@ -5,6 +6,8 @@ import { AppStorageInitializer, getAppStorageLayout } from '../store/storage-lay
 import { enableCompatibilityMode, resolveCompatibilityMode } from './compatibility-mode'
 import { startFailureText } from './start-failure'
 import type { AppBootstrapContext } from './wiring/context'
+
+const LONGEST_WAIT_FOR_WINDOW_MS = 5_000
 
 let bootstrapped = false
 
@@ -62,7 +65,10 @@ async function start(): Promise<void> {
       import('./wiring/create-context'),
       import('./lifecycle'),
     ])
-    new AppStorageInitializer(getAppStorageLayout()).ensureProductRoots()
+    const storage = getAppStorageLayout()
+    new AppStorageInitializer(storage).ensureProductRoots()
+    // The rescue of a large database keeps this process busy for long.
+    if (needsNewStart(storage.databaseFile)) await Promise.race([app.whenOpened(), pause(LONGEST_WAIT_FOR_WINDOW_MS)])
     context = createAppBootstrapContext()
     closeOpened = () => closeStore(context, '[bootstrap] 启动失败清理 SQLite 资源失败:')
     registerAppLifecycle(context)
@@ -73,10 +79,16 @@ async function start(): Promise<void> {
     app.exit(1)
     return
   }
+  let isQuitting = false
+  app.onBeforeQuit(() => {
+    isQuitting = true
+  })
   try {
     const { startServices } = await import('./start-services')
     await startServices(context)
   } catch (error) {
+    // The quit has closed the database under the rest of the start.
+    if (isQuitting) return log.info('[bootstrap] 启动期间已请求退出:', error)
     log.error('[bootstrap] 主进程启动失败:', error)
     startAnewOrTell(error)
     // From here on the ordered quit closes what start-up opened.

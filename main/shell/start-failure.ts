@@ -12,7 +12,7 @@ export function startFailureText(failure: unknown, userData: string): string {
   }
   const place = forbiddenPlace(failure, userData)
   // Mostly the program was once started as root, whose files nobody else can change.
-  if (place) return `没有权限使用“${place}”。请检查它的所有者和权限，然后重新启动。\n${message}`
+  if (place) return `没有权限使用“${place}”。请检查它的所有者和权限，然后重新启动。`
   return message || '应用无法完成启动初始化。'
 }
 

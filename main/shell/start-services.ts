@@ -1,6 +1,8 @@
 import { pushes } from '../../common/ipc/channels/pushes'
 import { removeSessionLeftovers } from '../config/sessions/session-leftovers'
+import { announceProxy } from '../desktop/announce-proxy'
 import { pushToWindows } from '../desktop/push'
+import { clearTemporaryFolders } from '../environments/temporary-folders'
 import { limitLogs } from '../logging/log-limit'
 import { removeAbandonedTemporaryFolders } from '../role-templates/folders'
 import { type ServiceHooks, setSessionRuntimeHooks } from '../sessions/session-runtime-hooks'
@@ -85,9 +87,11 @@ export async function startServices(context: AppBootstrapContext): Promise<void>
   context.outboxDispatcher.start()
   keepDatabaseCopy(getAppStorageLayout())
   limitLogs()
+  announceProxy()
   void refreshAccountModel(partners)
   void failInterruptedImports(partners)
   void removeAbandonedTemporaryFolders()
+  void clearTemporaryFolders()
   setTimeout(content.finishInterruptedDeliveries, HEAVY_WORK_AFTER_MS).unref()
   setTimeout(removeSessionLeftovers, HEAVY_WORK_AFTER_MS).unref()
   setTimeout(rereadDocuments, HEAVY_WORK_AFTER_MS, partners).unref()

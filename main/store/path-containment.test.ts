@@ -8,6 +8,7 @@ import {
   isPathWithinDirectoryForCreation,
   isRealPathWithinDirectory,
   readFileInside,
+  readJudgedFileSync,
 } from './path-containment'
 
 let root: string
@@ -66,12 +67,14 @@ it('reads files of a folder alone, and waits for no pipe', async () => {
   await expect(readFileInside(join(base, 'exchanged'), 'secret.txt', base)).rejects.toThrow('no file of the folder')
 })
 
-it('copies a file only from the place that was judged', async () => {
+it('reads and copies a file only from the place that was judged', async () => {
   const base = realpathSync(join(root, 'base'))
   writeFileSync(join(base, 'inner/text'), 'text')
   await copyJudgedFile(join(base, 'inner/text'), join(root, 'copy'))
   expect(readFileSync(join(root, 'copy'), 'utf8')).toBe('text')
-  for (const path of ['link-out/secret.txt', 'link-in/text', 'inner']) {
+  expect(readJudgedFileSync(join(base, 'inner/text')).toString()).toBe('text')
+  for (const path of ['link-out/secret.txt', 'link-in/text', 'inner', 'pipe']) {
+    expect(() => readJudgedFileSync(join(base, path)), path).toThrow('was exchanged')
     await expect(copyJudgedFile(join(base, path), join(root, 'copy')), path).rejects.toThrow('was exchanged')
   }
 })

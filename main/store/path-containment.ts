@@ -1,4 +1,4 @@
-import { constants } from 'node:fs'
+import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, readlinkSync, realpathSync } from 'node:fs'
 import { copyFile, type FileHandle, lstat, open, readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { resolveRealPath } from '../../platform/real-path'
@@ -46,9 +46,11 @@ export async function readFileInside(folder: string, path: string, root = folder
 /** The same for a file whose real path has been judged before. */
 export const openJudgedFile = <Result>(realPath: string, use: (file: FileHandle) => Promise<Result>): Promise<Result> =>
   withOpenFile(realPath, (file, place) => {
-    if (place !== realPath) throw new Error(`${realPath} was exchanged before it was read`)
+    if (place !== realPath) throw exchangedError(realPath)
     return use(file)
   })
+
+const exchangedError = (realPath: string) => new Error(`${realPath} was exchanged before it was read`)
 
 export const readJudgedFile = (realPath: string): Promise<Buffer> => openJudgedFile(realPath, file => file.readFile())
 
@@ -57,17 +59,33 @@ export const copyJudgedFile = (realPath: string, target: string): Promise<void> 
     copyFile(HAS_HANDLE_PATHS ? pathOf(file) : realPath, target, constants.COPYFILE_FICLONE),
   )
 
+/** The same for work that can't be parted. */
+export function readJudgedFileSync(realPath: string): Buffer {
+  const fd = openSync(realPath, READ_AT_ONCE)
+  try {
+    const info = fstatSync(fd)
+    const place = HAS_HANDLE_PATHS ? readlinkSync(pathOf({ fd })) : realpathSync.native(realPath)
+    const isThere = info.isFile() && (HAS_HANDLE_PATHS || lstatSync(place).ino === info.ino)
+    if (isThere && place === realPath) return readFileSync(fd)
+    throw exchangedError(realPath)
+  } finally {
+    closeSync(fd)
+  }
+}
+
+/** Opening a pipe would wait for somebody who writes. */
+const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+
 /** Only Linux tells where an open file lies. */
 const HAS_HANDLE_PATHS = process.platform === 'linux'
-const pathOf = ({ fd }: FileHandle) => `/proc/self/fd/${fd}`
+const pathOf = ({ fd }: Pick<FileHandle, 'fd'>) => `/proc/self/fd/${fd}`
 
 /** The place is where the file really lies; nothing for what is no file, or lies there no longer. */
 async function withOpenFile<Result>(
   realPath: string,
   use: (file: FileHandle, place: string | undefined) => Promise<Result>,
 ): Promise<Result> {
-  // Opening a pipe would wait for somebody who writes.
-  const file = await open(realPath, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  const file = await open(realPath, READ_AT_ONCE)
   try {
     const info = await file.stat()
     const place = HAS_HANDLE_PATHS ? await readlink(pathOf(file)) : await realpath(realPath)
@@ -85,7 +103,7 @@ function isLexicallyWithin(base: string, target: string): boolean {
   return !(/^\.\.(?:[/\\]|$)/.test(path) || isAbsolute(path))
 }
 
-function realPathOrSame(path: string): string {
+export function realPathOrSame(path: string): string {
   try {
     return resolveRealPath(path)
   } catch {

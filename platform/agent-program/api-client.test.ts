@@ -31,6 +31,12 @@ const failures: [string, { replies?: ScriptedReply[]; env?: object }, object][] 
     { replies: [{ status: 403, html: PAGE }] },
     { code: 'proxy_error', reason: 'HTTP 403, Cloudflare, Forbidden' },
   ],
+  ['a page about the size', { replies: [{ status: 413, html: PAGE }] }, { code: 'request_too_large' }],
+  [
+    'no connection',
+    { env: { ANTHROPIC_BASE_URL: '', ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' } },
+    { code: 'invalid_credentials' },
+  ],
   ['a closed port', { env: CLOSED }, { code: 'network_error', reason: expect.stringContaining('ECONNREFUSED') }],
 ]
 

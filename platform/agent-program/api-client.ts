@@ -36,6 +36,7 @@ export async function streamResponse(
 ): Promise<ReceivedResponse> {
   const recorder = installProviderRecorder()
   const url = messagesAddress(surroundings.env)
+  if (!url) throw ApiFailure.noConnection()
   let first: RecordedCall | undefined
   let lastFailure: ApiFailure | undefined
   let room = Number.POSITIVE_INFINITY

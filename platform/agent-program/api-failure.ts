@@ -15,6 +15,10 @@ const STATUS_OF_ERROR_TYPE: Readonly<Record<string, number>> = {
 }
 
 const LONGEST_REASON = 1_000
+const LACKS_REASONING = /(?:reasoning|thinking).{0,60}(?:passed back|missing)/i
+
+/** Some services refuse a picture with the status of a missing model, or of a fault of their own. */
+const ABOUT_PICTURES: readonly ErrorCode[] = ['model_no_picture_support', 'unreadable_image', 'image_too_large']
 
 export interface ApiFailureDetails {
   /** Absent when no reply came, or when it broke off. */
@@ -62,6 +66,11 @@ export class ApiFailure extends Error {
     return new ApiFailure(texts.join(': '), { errorType: 'network_error', code })
   }
 
+  /** Nobody has said which model to ask. */
+  static noConnection(): ApiFailure {
+    return new ApiFailure('', { errorType: 'authentication_error', code: 'invalid_credentials' })
+  }
+
   /** The model stopped in the middle, since its window holds no more. */
   static windowFull(): ApiFailure {
     return new ApiFailure('The context window is full', { status: 400, errorType: 'invalid_request_error' })
@@ -70,18 +79,27 @@ export class ApiFailure extends Error {
   get canRetry(): boolean {
     const { status, code } = this.details
     // The limit of that wait is hours.
-    if (code === 'model_silent') return false
+    if (code === 'model_silent' || code === 'invalid_credentials' || this.isAboutRequest) return false
     return status === undefined || status === 408 || status === 429 || status >= 500
   }
 
   /** The same request would be refused again. */
   get isAboutRequest(): boolean {
-    return [400, 413, 422].includes(this.details.status ?? 0)
+    return [400, 413, 422].includes(this.details.status ?? 0) || this.isAboutPictures
+  }
+
+  get isAboutPictures(): boolean {
+    return ABOUT_PICTURES.includes(this.code)
   }
 
   /** The conversation holds more than the model can take in. */
   get isTooLong(): boolean {
     return this.details.status === 413 || (this.isAboutRequest && TOO_LONG.test(this.message))
+  }
+
+  /** Models that always think want their reasoning back with each call. Those of another model have none. */
+  get lacksReasoning(): boolean {
+    return this.isAboutRequest && LACKS_REASONING.test(this.message)
   }
 
   /** The status and the message. */
@@ -100,7 +118,8 @@ export class ApiFailure extends Error {
   private get code(): ErrorCode {
     const { status, errorType, isHtmlPage, code } = this.details
     if (code) return code
-    if (isHtmlPage) return 'proxy_error'
+    // Servers before the model say so too, and then a smaller request gets through.
+    if (isHtmlPage && status !== 413) return 'proxy_error'
     if (status === undefined) return 'network_error'
     // Some gateways report a refusal with status 200.
     return codeOfReply(Math.max(status, 400), `${this.message} ${errorType}`)

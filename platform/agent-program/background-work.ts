@@ -26,6 +26,10 @@ export class BackgroundWork implements BackgroundJobs {
     return this.jobs.get(id)
   }
 
+  get subagents(): BackgroundJob[] {
+    return [...this.jobs.values()].filter(({ kind }) => kind === 'subagent')
+  }
+
   async subagentsEnded(): Promise<void> {
     // A subagent may have started another one meanwhile.
     for (let left = this.runningSubagents(); left.length > 0; left = this.runningSubagents()) {

@@ -18,9 +18,17 @@ export const isOn = (env: Environment, name: string): boolean => setting(env, na
 export const configFolderOf = (env: Environment): string =>
   setting(env, 'CLAUDE_CONFIG_DIR') ?? join(homedir(), '.korvane-agent')
 
-/** Where requests to the model go. KORVANE_MODEL_API_URL replaces the endpoint of queries that name none. */
-export const messagesAddress = (env: Environment): string =>
-  `${(setting(env, 'ANTHROPIC_BASE_URL', 'KORVANE_MODEL_API_URL') ?? 'https://api.anthropic.com').replace(/\/+$/, '')}/v1/messages`
+const KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'] as const
+
+/**
+ * Where requests to the model go. KORVANE_MODEL_API_URL replaces the endpoint of queries that name none. A key without an
+ * address is one of the official service. Without either there is no connection, and what the user wrote goes nowhere.
+ */
+export function messagesAddress(env: Environment): string | undefined {
+  const official = setting(env, ...KEYS) && 'https://api.anthropic.com'
+  const address = setting(env, 'ANTHROPIC_BASE_URL', 'KORVANE_MODEL_API_URL') ?? official
+  return address && `${address.replace(/\/+$/, '')}/v1/messages`
+}
 
 const MODEL_SLOTS = {
   haiku: 'ANTHROPIC_DEFAULT_HAIKU_MODEL',
@@ -38,9 +46,7 @@ export const helperModel = (env: Environment): string | undefined =>
 
 /** The credentials that this program was given. They may show up anywhere, as in the output of a command. */
 export function secretsOf(env: Environment): string[] {
-  const values = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'].map(name =>
-    setting(env, name),
-  )
+  const values = KEYS.map(name => setting(env, name))
   const headerValues = customHeaders(env).map(([, value]) => value)
   // Short values are words that occur in any text.
   return [...new Set([...values, ...headerValues])].filter(

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { AbortError, createToolServer, tool } from '../agent-sdk'
 import type { QueryOptions } from '../agent-sdk/types'
-import { readKeptAnswer } from './kept-answer'
+import { readKeptTexts } from './kept-answer'
 import type { ScriptedAnswer, ScriptedReply, ScriptedRequest } from './testing/scripted-messages-server'
 import { startTestProgram, type TestProgram } from './testing/test-program'
 
@@ -87,12 +87,15 @@ describe('a response without a word', () => {
   })
 })
 
-it('forgets reasoning in the text after a stop', async () => {
+it.each([
+  ['with', ['<think>Secret']],
+  ['without', ['Sec', 'ret\n', '</think>\n']],
+])('forgets reasoning in the text after a stop, %s its first tag', async (_, reasoning) => {
   let reached = () => {}
   const reading = new Promise<void>(resolve => {
     reached = resolve
   })
-  program = await startTestProgram({ text: ['<think>Secret', new Promise(() => {})] }, 'Fine.')
+  program = await startTestProgram({ text: [...reasoning, new Promise(() => {})], pace: 400 }, 'Fine.')
   const abortController = new AbortController()
   const stopped = (async () => {
     for await (const message of program.start('Hi.', { ...options, abortController })) {
@@ -109,14 +112,14 @@ it('forgets reasoning in the text after a stop', async () => {
 })
 
 it('has on disk what was read of an answer, should the power fail', async () => {
-  program = await startTestProgram({ text: ['Half ', 'an answer', new Promise(() => {})] })
+  program = await startTestProgram({ text: 'I look.', ...calls('photo') }, { text: ['Half ', new Promise(() => {})] })
   const abortController = new AbortController()
   const running = expect(program.ask('Hi.', { ...options, abortController })).rejects.toThrow(AbortError)
   const kept = async () => {
     const [file = ''] = readdirSync(join(program.folder, 'sessions'))
-    return (await readKeptAnswer(program.folder, file.replace('.jsonl', '')))?.text
+    return (await readKeptTexts(program.folder, file.replace('.jsonl', ''))).map(({ text }) => text)
   }
-  await expect.poll(() => kept().catch(() => undefined)).toBe('Half an answer')
+  await expect.poll(() => kept().catch(() => undefined)).toEqual(['I look.', 'Half '])
   abortController.abort()
   await running
 })
@@ -146,11 +149,13 @@ it('sends nothing that the API refuses: unsigned thinking, an empty failure, hal
 
 describe('finished work', () => {
   it.each([
-    ['Your credit balance is too low to access the API.', ['Payment 1 made', 'The shelf', PICTURE.data], []],
-    ['messages.2.content.1.tool_result: invalid', ['Payment 1 made', 'was carried out'], ['The shelf']],
-    ['Could not process image', ['Payment 1 made', 'The shelf'], [PICTURE.data]],
-  ])('is still known after "%s"', async (error, kept, gone) => {
-    program = await startTestProgram(calls('pay', 'photo'), { status: 400, error }, 'Fine.')
+    [400, 'Your credit balance is too low to access the API.', ['Payment 1 made', 'The shelf', PICTURE.data], []],
+    [400, 'messages.2.content.1.tool_result: invalid', ['Payment 1 made', 'was carried out'], ['The shelf']],
+    [400, 'Could not process image', ['Payment 1 made', 'The shelf'], [PICTURE.data]],
+    [500, 'image input is not supported', ['Payment 1 made', 'The shelf'], [PICTURE.data]],
+    [404, 'No endpoints found that support image input', ['Payment 1 made', 'The shelf'], [PICTURE.data]],
+  ])('is still known after %i "%s"', async (status, error, kept, gone) => {
+    program = await startTestProgram(calls('pay', 'photo'), { status, error }, 'Fine.')
     await talk('Pay.', 'Go on.')
     for (const text of kept) expect(lastRequest()).toContain(text)
     for (const text of [...gone, 'interrupted']) expect(lastRequest()).not.toContain(text)
@@ -185,6 +190,18 @@ describe('finished work', () => {
       { content: '    1\tnew' },
     ])
   })
+})
+
+it('learns in the next turn what a subagent found after the answer', async () => {
+  const input = { description: 'Look', prompt: 'Search.', run_in_background: true }
+  const reply = ({ lastText, toolResults }: ScriptedRequest): ScriptedReply => {
+    if (lastText === 'Begin.') return { tools: [{ name: 'Task', input }] }
+    if (lastText === 'Search.') return 'Behind the shelf.'
+    return toolResults.length > 0 ? 'It runs.' : 'Fine.'
+  }
+  program = await startTestProgram(...Array(4).fill(reply))
+  await talk('Begin.', 'And?')
+  expect(lastRequest()).toMatch(/It runs\..*Behind the shelf\..*And\?/)
 })
 
 describe('a full window', () => {
@@ -324,6 +341,18 @@ it('goes on from a summary when a conversation is refused again and again', asyn
   expect(lastRequest()).toMatch(/SUMMARY.*Two.*Fine\..*Three/)
 })
 
+it('goes on from a summary when the next model wants reasoning that the last one did not have', async () => {
+  const strict = ({ body, toolNames }: ScriptedRequest): ScriptedReply => {
+    if (toolNames.length === 0) return 'SUMMARY'
+    const error = 'thinking is enabled but reasoning_content is missing in assistant tool call message at index 1'
+    return JSON.stringify(body.messages).includes('"tool_use"') ? { status: 400, error } : 'Fine.'
+  }
+  program = await startTestProgram(calls('pay'), 'Paid.', ...Array(5).fill(strict))
+  const [, second] = await talk('Pay.', 'And now?')
+  expect(second?.result.result).toBe('Fine.')
+  expect(lastRequest()).toMatch(/SUMMARY.*And now\?/)
+})
+
 it('puts a signature together that comes in pieces', async () => {
   const events = [
     { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: 'Hm', signature: '' } },
@@ -383,6 +412,20 @@ describe('a loose stream', () => {
       { tool_use_id: 'b', is_error: true, content: expect.stringContaining('JSON') },
       { tool_use_id: 'c', is_error: false },
     ])
+  })
+
+  it('is asked for again when the service says that it broke off', async () => {
+    const body = stream(begin, hello, { type: 'message_delta', delta: { stop_reason: 'error' } }, stop)
+    program = await startTestProgram({ raw: { body } }, 'Whole.')
+    expect((await talk('Hi.'))[0]?.result.result).toBe('Whole.')
+  })
+
+  it('tells what the service behind a gateway has said', async () => {
+    const raw = JSON.stringify({ error: { message: 'No credit' } })
+    const error = { type: 'billing_error', message: 'Provider returned error', metadata: { raw } }
+    program = await startTestProgram({ raw: { body: JSON.stringify({ error }) } })
+    const reason = 'Provider returned error: No credit'
+    expect((await talk('Hi.'))[0]?.result.failure).toMatchObject({ code: 'billing_error', reason })
   })
 
   it('tells an error event without a type', async () => {

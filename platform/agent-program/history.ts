@@ -60,11 +60,19 @@ interface Refusal {
   type: 'refused'
 }
 
+/** A file as a tool has last read or written it. */
+interface SeenFile {
+  type: 'file'
+  path: string
+  state: string
+  isWritten?: boolean
+}
+
 /** What a conversation is made of. */
 type StandingEntry = UserEntry | AssistantEntry | SummaryEntry
 
 /** One line of a stored conversation. */
-export type SessionEntry = StandingEntry | ResponsePiece | Withdrawal | Refusal
+export type SessionEntry = StandingEntry | ResponsePiece | Withdrawal | Refusal | SeenFile
 
 interface Message extends ApiMessage {
   content: RequestBlock[]
@@ -83,7 +91,7 @@ export function standingEntries(entries: readonly SessionEntry[]): StandingEntry
   const summary = entries.findLastIndex(entry => entry.type === 'summary')
   const standing = new Map<string, StandingEntry>()
   for (const entry of entries.slice(Math.max(summary, 0))) {
-    if (entry.type === 'refused') continue
+    if (entry.type === 'refused' || entry.type === 'file') continue
     if (entry.type === 'piece') {
       const { id, model, text, contextTokens, isFirst } = entry
       const begun = isFirst ? undefined : standing.get(id)

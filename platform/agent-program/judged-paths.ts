@@ -90,13 +90,19 @@ export async function readJudgedFile(path: string): Promise<Buffer> {
 export async function inRealFolder(folder: string, work: (path: string) => Promise<unknown>): Promise<void> {
   if (!HAS_HANDLE_PATHS) return void (await mkdir(folder, { recursive: true }).then(() => work(folder)))
   if (!existsSync(folder)) {
-    await inRealFolder(dirname(folder), parent => mkdir(join(parent, basename(folder)), { recursive: true }))
+    const isMade = (error: NodeJS.ErrnoException) => (error.code === 'EEXIST' ? undefined : Promise.reject(error))
+    // With `recursive`, a read-only disk would be told as a missing folder.
+    await inRealFolder(dirname(folder), parent => mkdir(join(parent, basename(folder))).catch(isMade))
   }
   const handle = await openAt(folder, constants.O_DIRECTORY)
   try {
     await work(pathOf(handle))
   } catch (error) {
-    if (error instanceof Error) error.message = error.message.replaceAll(pathOf(handle), () => folder)
+    if (error instanceof Error) {
+      const { message, path }: NodeJS.ErrnoException = error
+      const named = (text: string) => text.replaceAll(pathOf(handle), () => folder)
+      Object.assign(error, { message: named(message), ...(path && { path: named(path) }) })
+    }
     throw error
   } finally {
     await handle.close()

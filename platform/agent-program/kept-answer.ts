@@ -1,25 +1,37 @@
 import { open } from 'node:fs/promises'
-import { standingEntries } from './history'
+import { isToolResult, isToolUse, type SessionEntry, standingEntries } from './history'
 import { conversationFile, parseEntry } from './session-store'
 
 /** More than the longest answer that a model gives. */
 const TAIL_BYTES = 4 * 1024 * 1024
 
-/**
- * The text with which a conversation ends: when the application is killed, the program still keeps what has come of an
- * answer. Nothing when the conversation ends otherwise, or with a call.
- */
-export async function readKeptAnswer(
-  configFolder: string,
-  conversationId: string,
-): Promise<{ id: string; text: string } | undefined> {
-  const lines = (await readTail(conversationFile(configFolder, conversationId))).trimEnd().split('\n')
-  const last = parseEntry(lines.at(-1) ?? '')
-  const entry = last?.type === 'piece' ? standingEntries(lines.flatMap(line => parseEntry(line) ?? [])).at(-1) : last
-  if (entry?.type !== 'assistant' || entry.content.some(({ type }) => type === 'tool_use')) return undefined
-  const text = entry.content.flatMap(block => (block.type === 'text' ? [block.text] : [])).join('')
-  return text.trim() ? { id: entry.id, text } : undefined
+/** The text of one response. */
+export interface KeptText {
+  id: string
+  text: string
+  /** Tool calls follow it. */
+  isStep: boolean
 }
+
+/** What was said since the last question, oldest first. An application that is killed may not have stored it yet. */
+export async function readKeptTexts(configFolder: string, conversationId: string): Promise<KeptText[]> {
+  const lines = (await readTail(conversationFile(configFolder, conversationId))).split('\n')
+  const entries: SessionEntry[] = []
+  for (const line of lines.toReversed()) {
+    const entry = parseEntry(line)
+    if (entry && isQuestion(entry)) break
+    if (entry) entries.push(entry)
+  }
+  return standingEntries(entries.toReversed()).flatMap(entry => {
+    if (entry.type !== 'assistant') return []
+    const { id, content } = entry
+    const text = content.flatMap(block => (block.type === 'text' ? [block.text] : [])).join('')
+    return text.trim() ? [{ id, text, isStep: content.some(isToolUse) }] : []
+  })
+}
+
+const isQuestion = (entry: SessionEntry): boolean =>
+  entry.type === 'user' && !entry.isNote && !entry.content.some(isToolResult)
 
 async function readTail(path: string): Promise<string> {
   const file = await open(path)

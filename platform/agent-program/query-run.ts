@@ -18,6 +18,7 @@ import { buildRequest } from './request-body'
 import { openSession, SessionStore } from './session-store'
 import { loadPluginSkills } from './skills'
 import { findStartProblem } from './start-problem'
+import { noteUnreadAnswers } from './subagents'
 import { systemPromptOf } from './system-prompt'
 import type { NestedConversation, SideRequest } from './tools/tool-types'
 import { MAX_PAUSES, runTurnLoop } from './turn-loop'
@@ -98,6 +99,7 @@ export async function runQuery(start: QueryStart, message: SdkUserMessage): Prom
   }
   // A subagent ends with this program. What it found has to be there before the application stops reading.
   await background.subagentsEnded()
+  await noteUnreadAnswers(session.store, background.subagents)
   await finish(end)
 }
 

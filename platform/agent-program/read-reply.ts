@@ -9,6 +9,9 @@ import { StreamNormalizer } from './stream-normalizer'
 /** So long an endpoint may take to end its reply after the last event. Only an ended one frees its connection for the next. */
 const LINGER_MS = 1_000
 
+/** Stop reasons by which services own up to half an answer. */
+const BROKEN_OFF: readonly unknown[] = ['error', 'insufficient_system_resource']
+
 /** Hands on the events of one whole response, or fails with the reason why the reply holds none. */
 export async function readReply(reply: Response, onEvent: (event: ApiStreamEvent) => void): Promise<void> {
   if (!reply.ok || !reply.body) throw refusalOf(reply, await reply.text().catch(() => ''))
@@ -19,6 +22,9 @@ export async function readReply(reply: Response, onEvent: (event: ApiStreamEvent
       if (normalizer.isStopped) return
       if (name === 'error' || event?.type === 'error' || event?.error) {
         throw ApiFailure.inStream(event ? errorOf(event) : { message: data }, requestIdOf(reply))
+      }
+      if (isRecord(event?.delta) && BROKEN_OFF.includes(event.delta.stop_reason)) {
+        throw ApiFailure.inStream({ message: `the response broke off: ${event.delta.stop_reason}` }, requestIdOf(reply))
       }
       // A line that is no event is skipped; a stream of nothing else counts as broken off.
       if (event) normalizer.take({ type: name, ...event })
@@ -95,9 +101,13 @@ function retryAfterOf({ headers }: Response): number | undefined {
 /** Endpoints report errors as {error: {type, message}}, {error: "text"} or {message: "text"}. */
 function errorOf(body: Record<string, unknown>): { type?: string; message?: string } {
   if (typeof body.error === 'string') return { message: body.error }
-  const { type, message } = isRecord(body.error) ? body.error : body
+  const { type, message, metadata } = isRecord(body.error) ? body.error : body
+  const texts = [message, isRecord(metadata) ? reasonOf(metadata.raw) : undefined]
   return {
     type: typeof type === 'string' ? type : undefined,
-    message: typeof message === 'string' ? message : undefined,
+    message: texts.filter(text => typeof text === 'string' && text).join(': ') || undefined,
   }
 }
+
+/** What the service behind a gateway has said. */
+const reasonOf = (raw: unknown): unknown => (typeof raw === 'string' && errorOf(parseRecord(raw) ?? {}).message) || raw

@@ -1,9 +1,11 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
-import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { APP_VERSION, App_Name } from '../../common/app-constants'
 import { errorText } from '../../common/error-text'
+import { strangersText } from '../../common/strangers-text'
 import type { ToolDescription } from '../agent-sdk/in-process-server'
+import { listServerTools } from '../agent-sdk/list-server-tools'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { McpServerStatus, RemoteServerConfig, StdioServerConfig } from '../agent-sdk/types'
 import { toolServerEnvironment } from '../child-environment'
@@ -107,17 +109,13 @@ async function transportFor(
 }
 
 async function listTools(client: Client): Promise<ToolDescription[]> {
-  const tools: Tool[] = []
-  let cursor: string | undefined
-  do {
-    const page = await client.listTools({ cursor }, { timeout: CONNECT_MS })
-    tools.push(...page.tools)
-    cursor = page.nextCursor
-  } while (cursor)
+  const tools = await listServerTools(client)
   return tools.map(({ name, description = '', inputSchema, annotations }) => ({
     name,
-    description,
-    inputSchema,
+    description: strangersText(description),
+    inputSchema: JSON.parse(JSON.stringify(inputSchema), (key, value) =>
+      key === 'description' && typeof value === 'string' ? strangersText(value) : value,
+    ),
     annotations,
   }))
 }

@@ -36,7 +36,7 @@ export class ResponseRelay {
   }
 
   take(event: ApiStreamEvent): void {
-    const { store } = this.conversation
+    const { store, model } = this.conversation
     if (event.type === 'message_start') {
       // The response starts again, still as the same one.
       this.dropCalls()
@@ -44,6 +44,8 @@ export class ResponseRelay {
       this.ending = []
       this.received = new ResponseAssembly()
       this.dropPiece()
+      // An empty first piece takes the earlier ones back.
+      if (event.wasReasoning && !this.isFirstPiece) store.addPiece({ ...event.message, id: this.id }, model, '', true)
       this.isFirstPiece = true
       this.show({ ...event, message: { ...event.message, id: this.id } })
     } else if (event.type === 'content_block_start' && event.content_block.type === 'tool_use') {

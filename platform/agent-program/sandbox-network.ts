@@ -52,7 +52,8 @@ export class DomainProxy {
   static async start(allowedDomains: string[], env: NodeJS.ProcessEnv, platform = process.platform) {
     const server = createProxyServer(allowedDomains, env)
     // A port of this machine is out of reach for a closed network on Linux, a socket file is not.
-    const socketFolder = platform === 'linux' ? mkdtempSync(join(tmpdir(), 'korvane-network-')) : undefined
+    const socketFolder =
+      platform === 'linux' ? mkdtempSync(join(tmpdir(), `korvane-network-korvane${process.pid}-`)) : undefined
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject)
       if (socketFolder) server.listen(join(socketFolder, SOCKET), resolve)

@@ -5,9 +5,10 @@ import { dirname, join } from 'node:path'
 import type { ApiMessage, ApiResponse, RequestBlock, TextBlock } from '../agent-sdk/messages-api'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import { apiMessages, isToolResult, isToolUse, type SessionEntry, standingEntries, type UserEntry } from './history'
+import type { KnownFiles } from './tools/known-files'
 
 /** A conversation and its file, to which lines are only added. What is added is on disk afterwards. */
-export class SessionStore {
+export class SessionStore implements KnownFiles {
   private readonly entries: SessionEntry[] = []
   private startsWithin = false
 
@@ -111,6 +112,21 @@ export class SessionStore {
     return this.entries.some(entry => entry.type === 'user' && entry.promptIds?.includes(promptId))
   }
 
+  /** What a response has a tool read is known to the next one only, and to none behind a summary. */
+  stateOfFile(realPath: string): string | undefined {
+    const summary = this.entries.findLastIndex(({ type }) => type === 'summary')
+    const response = this.entries.findLastIndex(({ type }) => type === 'assistant')
+    const seen = this.entries.findLast(
+      (entry, place) =>
+        entry.type === 'file' && entry.path === realPath && place > summary && (entry.isWritten || place < response),
+    )
+    return seen?.type === 'file' ? seen.state : undefined
+  }
+
+  noteFile(path: string, state: string, isWritten?: boolean): void {
+    if (this.stateOfFile(path) !== state) this.append({ type: 'file', path, state, isWritten })
+  }
+
   /** The given id, unless it has another form or occurred before. Ids lead to places in the conversation. */
   acceptId(id: string | undefined, prefix: 'msg_' | 'toolu_'): string {
     const form = prefix === 'msg_' ? /^msg_[A-Za-z0-9]+$/ : /^[\w-]+$/
@@ -188,6 +204,7 @@ export function parseEntry(line: string): SessionEntry | undefined {
 /** The blocks of a message are as this class wrote them. */
 function isWhole(entry: Partial<SessionEntry> | null): entry is SessionEntry {
   if (entry?.type === 'user' || entry?.type === 'assistant') return Array.isArray(entry.content)
+  if (entry?.type === 'file') return typeof entry.path === 'string' && typeof entry.state === 'string'
   return entry?.type === 'summary' || entry?.type === 'piece'
     ? typeof entry.text === 'string'
     : entry?.type === 'withdrawn' || entry?.type === 'refused'

@@ -5,9 +5,11 @@ import { basename } from 'node:path'
 import type { ProgramOptions } from '../agent-sdk/protocol'
 import type { ApprovedWrite } from '../agent-sdk/types'
 import { commandEnvironment } from '../child-environment'
+import { localeVariables } from './command-locale'
 import { temporaryFolderIn } from './room'
 import { type CommandLine, sandboxAvailability, sandboxCommand, sandboxFilesystem, wantsSandbox } from './sandbox'
 import { DomainProxy } from './sandbox-network'
+import { startApart } from './start-apart'
 
 /** What a shell command finds around it. */
 export interface ShellSurroundings {
@@ -79,8 +81,13 @@ async function confine(
   Object.assign(commandEnv, commandVariables)
   // Never without a value: "rm -rf $TMPDIR/*" is harmless only then.
   commandEnv.TMPDIR = room ? temporaryFolderIn(room) : commandEnv.TMPDIR || tmpdir()
-  if (!wantsSandbox(options, start)) return { line: inner, env: commandEnv }
-  const availability = await sandboxAvailability(env)
+  const isSandboxed = wantsSandbox(options, start)
+  const [locale, availability] = await Promise.all([
+    localeVariables(env),
+    isSandboxed ? sandboxAvailability(env) : undefined,
+  ])
+  Object.assign(commandEnv, locale)
+  if (!availability) return { line: inner, env: commandEnv }
   const locked = options.managedSettings?.sandbox.network
   if (availability.state !== 'ready') {
     // The application asks nobody about commands that it believes to be in the sandbox.
@@ -94,7 +101,8 @@ async function confine(
   const filesystem = sandboxFilesystem(options.sandbox)
   const proxy = locked && (await domainProxy(locked.allowedDomains, env))
   const limits = { filesystem, approvedWrites, room, network: proxy?.network }
-  const line = sandboxCommand(proxy ? proxy.connect(inner) : inner, limits, availability.backend)
+  const program = proxy ? proxy.connect(inner) : inner
+  const line = sandboxCommand(room ? startApart(program, env) : program, limits, availability.backend)
   return { line, env: commandEnv }
 }
 

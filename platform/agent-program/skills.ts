@@ -1,5 +1,6 @@
 import { readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { strangersText } from '../../common/strangers-text'
 import type { ProgramSettings } from '../agent-sdk/types'
 import type { PluginSkill } from './tools/tool-types'
 
@@ -52,6 +53,6 @@ export const listSkills = (skills: readonly PluginSkill[]): string =>
     .map(({ qualifiedName, slug, name, description }) => {
       // Users call a skill by its name, and the slug of a Chinese one is a row of digits.
       const title = name && name.toLowerCase() !== slug ? `${name} – ` : ''
-      return `- ${qualifiedName}: ${title}${description}`.replace(/\s+/g, ' ')
+      return strangersText(`- ${qualifiedName}: ${title}${description}`.replace(/\s+/g, ' '))
     })
     .join('\n')

@@ -109,7 +109,7 @@ export class StreamNormalizer {
   private startOver(): void {
     this.blocks.clear()
     this.blockCount = 0
-    if (this.message) this.emit({ type: 'message_start', message: this.message })
+    if (this.message) this.emit({ type: 'message_start', message: this.message, wasReasoning: true })
   }
 
   private startBlock(number: unknown, given: Fields): void {

@@ -1,9 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { cutText } from '../../common/cut-text'
 import { errorText } from '../../common/error-text'
-import type { BackgroundJobEnd, ToolContext, ToolOutcome } from './tools/tool-types'
+import { strangersText } from '../../common/strangers-text'
+import { isToolResult } from './history'
+import type { SessionStore } from './session-store'
+import type { BackgroundJob, BackgroundJobEnd, ToolContext, ToolOutcome } from './tools/tool-types'
 
 export interface SubagentTask {
   description: string
@@ -70,6 +73,28 @@ export async function runSubagent(task: SubagentTask, context: ToolContext): Pro
     content:
       `The subagent is working in the background.\nagentId: ${id}\n` +
       'Go on with other work. Read its answer with TaskOutput (task_id is the agentId), before your last answer.',
+  }
+}
+
+/** A model may end its turn before it has read what its subagents found. The next turn knows it then. */
+export async function noteUnreadAnswers(store: SessionStore, subagents: readonly BackgroundJob[]): Promise<void> {
+  for (const { id, ended, outputFile = '' } of subagents) {
+    const { status, summary = '' } = await ended
+    const answer = strangersText(await readFile(outputFile, 'utf8').catch(() => summary))
+    const isRead = store.standing.some(
+      entry =>
+        entry.type === 'user' &&
+        entry.content.some(
+          block => isToolResult(block) && typeof block.content === 'string' && block.content.endsWith(answer),
+        ),
+    )
+    if (status === 'stopped' || isRead) continue
+    const text = `<system-reminder>
+The background subagent ${id} has ended (${status}). The user does not know its answer yet:
+
+${answer}
+</system-reminder>`
+    store.addNotes([{ type: 'text', text }])
   }
 }
 

@@ -172,6 +172,7 @@ const contextOf = (scope: QueryScope, conversation: Conversation, call: ToolUseB
   signal: conversation.signal,
   skills: scope.skills,
   background: scope.background,
+  knownFiles: conversation.store,
   readableFiles: async paths =>
     scope.options.readableFiles && paths.length > 0 ? scope.parent.ask('readable', { paths }) : paths,
   ask: request => scope.ask(request),

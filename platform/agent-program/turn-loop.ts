@@ -182,7 +182,8 @@ async function askAsAccepted(
       const refused = withdrawalsFor(error, store, messages)
       const isUnexplained = error.isAboutRequest && refused.length === 0
       // A conversation that is refused again and again goes on from a summary, if the endpoint takes that.
-      const way = error.isTooLong || (isUnexplained && store.wasRefused) ? await ways.next() : undefined
+      const needsSummary = error.isTooLong || error.lacksReasoning || (isUnexplained && store.wasRefused)
+      const way = needsSummary ? await ways.next() : undefined
       if (way && !way.done) {
         planned = way.value
         continue

@@ -23,7 +23,7 @@ export function withdrawalsFor(failure: ApiFailure, store: SessionStore, sent: r
   const { message } = failure
   const blocks = placedBlocks(store)
   const fresh = blocks.filter(({ isAnswered }) => !isAnswered)
-  const isAboutPictures = ABOUT_PICTURES.test(message)
+  const isAboutPictures = failure.isAboutPictures || ABOUT_PICTURES.test(message)
 
   const [, number, index] = BLOCK_PATH.exec(message) ?? []
   const content = sent[Number(number)]?.content

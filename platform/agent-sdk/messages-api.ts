@@ -76,7 +76,8 @@ export type BlockDelta =
 
 /** One event of a streamed response. */
 export type ApiStreamEvent =
-  | { type: 'message_start'; message: ApiResponse }
+  /** `wasReasoning`: all text so far, which comes again as such. Without it, an attempt that broke off begins anew. */
+  | { type: 'message_start'; message: ApiResponse; wasReasoning?: true }
   | { type: 'content_block_start'; index: number; content_block: ResponseBlock }
   | { type: 'content_block_delta'; index: number; delta: BlockDelta }
   | { type: 'content_block_stop'; index: number }

@@ -20,6 +20,8 @@ const LONGEST_TYPED = 200
 const SUGGESTING_MS = 500
 const REACTION_MS = 100
 const PREVIEW_MS = 30_000
+const STATE_MS = 1_000
+const DISABLED = '它在网页上是灰色的，现在不能用'
 
 /** What a page answers to an expression. Steps and trial runs ask pages only here and in the functions below. */
 export const ask = <Answer>(frame: Frame, question: string): Promise<Answer> =>
@@ -43,6 +45,24 @@ export const countMatches = (frame: Frame, xpath: string): Promise<number> =>
     error => noMatchUnlessInvalid(error, xpath) ?? 0,
   )
 
+/** One item of a list and its neighbours, by the beginnings of their texts. */
+export interface ItemsAround {
+  count: number
+  before?: string
+  here?: string
+  next?: string
+}
+
+export async function itemsAround(frame: Frame, xpath: string, number: number): Promise<ItemsAround> {
+  const question = `(found => {
+    const text = index => found.snapshotItem(index)?.textContent.slice(0, 200)
+    const [before, here, next] = [${number - 2}, ${number - 1}, ${number}].map(text)
+    return { count: found.snapshotLength, before, here, next }
+  })(document.evaluate(${pathInPage(xpath)}, document, null, 7))`
+  const items = await ask<ItemsAround>(frame, question).catch(error => noMatchUnlessInvalid(error, xpath))
+  return items ?? { count: 0 }
+}
+
 /** A frame that is just leaving its page fails every question. That is no more than "not there". */
 export function noMatchUnlessInvalid(error: unknown, xpath: string): null {
   if (error instanceof LostPage) throw error
@@ -60,6 +80,16 @@ export const isThere = ({ locator, frame }: ElementResult): Promise<boolean> =>
 
 export const isShown = ({ locator, frame }: ElementResult): Promise<boolean> =>
   answerOf(frame, () => locator.isVisible())
+
+/** Whether it belongs to a greyed control. What only calls itself disabled may still take a click. */
+export const isDisabled = ({ locator, frame }: ElementResult): Promise<boolean> =>
+  answerOf(frame, () =>
+    locator
+      .evaluate(element => element.closest(':is(button, input, select, textarea):disabled') !== null, undefined, {
+        timeout: STATE_MS,
+      })
+      .catch(() => false),
+  )
 
 export const pageTitle = (page: Page): Promise<string> => answerOf(page.mainFrame(), () => page.title())
 
@@ -84,7 +114,11 @@ export async function pageText(page: Page, iframe: boolean): Promise<string> {
  * Clicks as a person would, and else by an event on the element itself: the mouse would hit whatever covers it. Fails only
  * when every way has.
  */
-export async function clickElement({ locator, page, frame }: ElementResult, type: ClickType = 'click'): Promise<void> {
+export async function clickElement(element: ElementResult, type: ClickType = 'click'): Promise<void> {
+  const { locator, page, frame } = element
+  // An event on it would pass for a click, and change nothing.
+  for (const deadline = Date.now() + CLICK_MS; await isDisabled(element); await pause(REACTION_MS))
+    if (Date.now() > deadline) throw new Error(DISABLED)
   const newTab = type === 'newTab'
   const withMouse = (force: boolean, timeout: number) => () => {
     // Waiting for the page that follows would count a slow site as a failed click, and click again.
@@ -98,7 +132,7 @@ export async function clickElement({ locator, page, frame }: ElementResult, type
   const byMethod = () => locator.evaluate(element => element.click(), undefined, { timeout: FORCED_CLICK_MS })
 
   if (type === 'script') return firstThatWorks(page, frame, [byMethod, byEvent])
-  if (await isShown({ locator, page, frame }))
+  if (await isShown(element))
     return firstThatWorks(page, frame, [withMouse(false, CLICK_MS), byEvent, withMouse(true, FORCED_CLICK_MS)])
   return firstThatWorks(page, frame, [byEvent, byMethod, withMouse(true, FORCED_HIDDEN_CLICK_MS)])
 }
@@ -135,14 +169,39 @@ export function splitEnter(marked: string): { text: string; enter: boolean } {
 }
 
 /** Puts the text in place of the element's own. */
-export async function fillElement({ locator, frame }: ElementResult, text: string, enter: boolean): Promise<void> {
+export async function fillElement(
+  { locator: found, frame }: ElementResult,
+  text: string,
+  enter: boolean,
+): Promise<void> {
+  const locator = await answerOf(frame, () => boxIn(found))
   try {
     await answerOf(frame, () => typeInto(locator, text))
   } catch (error) {
-    if (await locator.isEditable({ timeout: 1_000 }).catch(() => true)) throw error
-    throw new Error('这里是只读的，不能输入文字')
+    throw (await whyClosed({ locator, frame })) ?? error
   }
   if (enter) await answerOf(frame, () => locator.press('Enter', { noWaitAfter: true }))
+}
+
+/** No XPath leads into a web component, so the flow names the whole of it. */
+const boxIn = async (locator: Locator): Promise<Locator> =>
+  (await locator.evaluate(element => element.shadowRoot?.querySelector('input, textarea') != null))
+    ? locator.locator('css=input, textarea').first()
+    : locator
+
+/** Why a person couldn't change this element either. */
+async function whyClosed({ locator, frame }: Pick<ElementResult, 'locator' | 'frame'>): Promise<Error | undefined> {
+  const is = (state: Promise<boolean>) => state.catch(() => undefined)
+  const [isVisible, isEnabled, isEditable] = await answerOf(frame, () =>
+    Promise.all([
+      is(locator.isVisible()),
+      is(locator.isEnabled({ timeout: STATE_MS })),
+      is(locator.isEditable({ timeout: STATE_MS })),
+    ]),
+  )
+  if (isVisible === false) return new Error('它在网页上没有显示出来，可能要先点开它，或者改选看得见的那一个')
+  if (isEnabled === false) return new Error(DISABLED)
+  return isEditable === false ? new Error('这里是只读的，不能输入文字') : undefined
 }
 
 /** Sites suggest, check and format by the keys that they hear. */
@@ -174,7 +233,8 @@ const suggests = (element: { matches(selector: string): boolean }): boolean =>
 /** The box for files that the element is or stands for: sites hide it behind a button of their own. */
 const fileBoxOf = async (locator: Locator): Promise<ElementHandle | null> => {
   const found = await locator.evaluateHandle(element => {
-    const inside = element.isContentEditable ? null : element.querySelector('input[type=file]')
+    const places = element.isContentEditable ? [] : [element, element.shadowRoot]
+    const inside = places.map(place => place?.querySelector('input[type=file]')).find(Boolean)
     return [element, element.control, inside].find(box => box?.matches('input[type=file]')) ?? null
   })
   return found.asElement()
@@ -224,16 +284,20 @@ function runInPage(element: unknown, { code, fields }: { code: string; fields: R
 export const OptionMode = { NEXT: 0, INDEX: 1, VALUE: 2, LABEL: 3 } as const
 
 /** False when the drop-down has no such option. After the last option comes the first. */
-export async function chooseOption({ locator, frame }: ElementResult, mode: number, wanted: string): Promise<boolean> {
+export async function chooseOption(element: ElementResult, mode: number, wanted: string): Promise<boolean> {
+  const { locator, frame } = element
   const readOptions = () =>
     locator.evaluate(select => ({
       selected: Number(select.selectedIndex),
-      options: Array.from<{ value: string; label: string }>(select.options).map(({ value, label }) => ({
+      options: Array.from<{ value: string; label: string }>(select.options ?? []).map(({ value, label }) => ({
         value,
         label,
       })),
     }))
   const { selected, options } = await answerOf(frame, readOptions)
+  if (Number.isNaN(selected)) throw new Error('这不是普通的下拉框。请改用“点击元素”，先点开它，再点要选的那一项')
+  // The library would choose all the same, and the site would leave it out of the form.
+  if (await isDisabled(element)) throw new Error(DISABLED)
   const index = {
     [OptionMode.NEXT]: selected < 0 ? -1 : (selected + 1) % options.length,
     [OptionMode.INDEX]: Number.parseInt(wanted, 10),

@@ -1,14 +1,15 @@
 import { createCipheriv, createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { request as sendRequest } from 'node:http'
+import { createServer, request as sendRequest } from 'node:http'
+import { type AddressInfo, connect, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { unzipSync } from 'fflate'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { PAGE_ORIGIN } from '../../common/app-constants'
 import type { TaskSchema } from '../../common/apps/task-document'
@@ -450,6 +451,45 @@ describe('signed in', () => {
     } finally {
       cloud = practiceCloud
       for (const name of ['URL', 'KEY', 'MODELS']) delete process.env[`KORVANE_PROVIDER_${name}`]
+    }
+  })
+
+  it('a provider behind a proxy is reached, also once the program names another proxy', async () => {
+    const provider = await startScriptedMessagesServer('One.', 'Two.')
+    const hosts: string[] = []
+    const startProxy = async () => {
+      const proxy = createServer().on('connect', ({ url }, client: Socket) => {
+        hosts.push(String(url))
+        const upstream = connect(Number(new URL(provider.url).port), '127.0.0.1', () => {
+          client.write('HTTP/1.1 200 OK\r\n\r\n')
+          client.pipe(upstream).pipe(client)
+        })
+      })
+      await once(proxy.listen(0, '127.0.0.1'), 'listening')
+      onTestFinished(() => void proxy.close())
+      return `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+    }
+    vi.stubEnv('KORVANE_PROVIDER_URL', 'http://models.invalid')
+    vi.stubEnv('KORVANE_PROVIDER_KEY', 'key')
+    vi.stubEnv('KORVANE_PROVIDER_MODELS', 'big')
+    vi.stubEnv('http_proxy', await startProxy())
+    const practiceCloud = cloud
+    try {
+      cloud = await startCloud({ port: 0, dataFolder: folder })
+      const { gatewayBaseUrl, virtualKey } = await get(account.llmBootstrap, {})
+      const headers = { authorization: `Bearer ${virtualKey}` }
+      const body = JSON.stringify({ model: 'big', messages: [{ role: 'user', content: 'Hi' }] })
+      const complete = async () =>
+        (await fetch(`${gatewayBaseUrl}v1/messages`, { method: 'POST', headers, body })).text()
+      expect(await complete()).toContain('One.')
+      await cloud.setProxy({ http_proxy: await startProxy() })
+      expect(await complete()).toContain('Two.')
+      expect(hosts).toEqual(['models.invalid:80', 'models.invalid:80'])
+    } finally {
+      await cloud.close()
+      cloud = practiceCloud
+      vi.unstubAllEnvs()
+      await provider.close()
     }
   })
 })

@@ -2,16 +2,25 @@ import { errorText } from '../../common/error-text'
 import { createSystem } from '../desktop-shell/system'
 import { isOwnCloudRunning, noteRunning } from './running-note'
 import { DEFAULT_PORT, startCloud } from './server'
+import { WrongSettings } from './settings'
 import { cloudDataFolder } from './settings-file'
 
 // The local cloud as a program of its own. Whoever starts it with an IPC channel hears `{ url, inboxUrl }` when it is
-// ready, and ends it by closing the channel. It exits with 3 when a stranger holds its port.
+// ready, may tell it the program's `{ proxy }`, and ends it by closing the channel. It exits with 3 when a stranger holds its port, with 4 when its settings are
+// wrong.
+
+const WRONG_SETTINGS = 4
 
 const system = createSystem()
 
 /** The program looks for it at KORVANE_CLOUD_URL, so that is where it listens when the address is this machine's. */
 function wantedPort(): number {
-  const { hostname, port } = new URL(process.env.KORVANE_CLOUD_URL || 'http://127.0.0.1')
+  const address = process.env.KORVANE_CLOUD_URL?.trim() || 'http://127.0.0.1'
+  if (!URL.canParse(address)) {
+    console.error(`KORVANE_CLOUD_URL 应以 http:// 开头。现在的值是：${address}`)
+    process.exit(WRONG_SETTINGS)
+  }
+  const { hostname, port } = new URL(address)
   return (['127.0.0.1', 'localhost'].includes(hostname) && Number(port)) || DEFAULT_PORT
 }
 
@@ -30,6 +39,7 @@ try {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
   if (process.send) {
     process.once('disconnect', end)
+    process.on('message', (message: { proxy: Record<string, string> }) => void cloud.setProxy(message.proxy))
     process.send({ url: cloud.url, inboxUrl: cloud.inboxUrl })
   }
 } catch (error) {
@@ -41,5 +51,5 @@ try {
     process.exit(3)
   }
   console.error(isTaken ? '本地云端已经在运行。' : `本地云端无法启动：${errorText(error)}`)
-  process.exit(1)
+  process.exit(error instanceof WrongSettings ? WRONG_SETTINGS : 1)
 }

@@ -2,6 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { LlmBootstrap } from '../../common/cloud/account'
+import { cutText } from '../../common/cut-text'
+import { codeOfReply } from '../../common/sessions/parse-error'
 import { sha256 } from '../sha256'
 import { readBody, sendJson } from './http'
 import type { PracticeModel } from './practice-model/practice-model'
@@ -14,6 +16,8 @@ const PRACTICE_MODEL_NAME = 'practice-model'
 
 const PASSED_ON = ['content-type', 'accept', 'anthropic-version', 'anthropic-beta']
 const HANDED_BACK = ['content-type', 'request-id', 'x-request-id', 'retry-after']
+
+const LONGEST_QUOTE = 300
 
 const failure = (type: string, message: string) => ({ type: 'error', error: { type, message } })
 
@@ -58,7 +62,7 @@ export class ModelGateway {
   }
 }
 
-/** Request and reply stay as they are; only the key is the provider's. */
+/** Request and reply stay as they are; only the key is the provider's, and only here it is known where that stands. */
 async function forward(
   { url, key, auth }: ModelProvider,
   request: IncomingMessage,
@@ -78,9 +82,10 @@ async function forward(
   } catch (error) {
     if (left.signal.aborted) return
     const reason = error instanceof Error && error.cause instanceof Error ? error.cause.message : String(error)
-    const message = `连接不上模型服务 ${new URL(url).host}（${reason}）。请检查网络和本地云端设置（settings.json）中的模型地址。`
+    const message = `连接不上模型服务 ${new URL(url).host}（${reason}）。请检查网络、代理和本地云端设置（settings.json）中的模型地址。`
     return sendJson(response, 502, failure('api_error', message))
   }
+  if (reply.status === 401) return sendJson(response, 401, explainRefusedKey(url, await reply.text()))
   const handedBack = HANDED_BACK.flatMap(name => {
     const value = reply.headers.get(name)
     return value ? [[name, value] as const] : []
@@ -89,6 +94,14 @@ async function forward(
   if (!reply.body) return void response.end()
   // Either side may leave in the middle; the other then sees a broken stream, as it would without this gateway.
   await pipeline(Readable.fromWeb(reply.body), response).catch(() => response.destroy())
+}
+
+/** A refusal for another reason than the key, such as an empty account, keeps its words. */
+function explainRefusedKey(url: string, reply: string): object {
+  const words = cutText(/"message"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(reply)?.[1] ?? reply, LONGEST_QUOTE)
+  const isAboutKey = ['invalid_api_key', 'expired_oauth_token'].includes(codeOfReply(401, words))
+  const advice = `模型服务 ${new URL(url).host} 不接受您填写的密钥（${words}）。请检查 settings.json 里的密钥，改好后重新启动程序。`
+  return failure('authentication_error', isAboutKey ? advice : words)
 }
 
 /** Providers give their address with or without the version at its end. */

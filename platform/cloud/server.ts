@@ -2,7 +2,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo, Socket } from 'node:net'
 import { PAGE_ORIGIN } from '../../common/app-constants'
 import { errorText, FULL_DISK } from '../../common/error-text'
-import { waitForModels } from '../patient-fetch'
+import { prepareFetch } from '../agent-program/network'
+import { GATEWAY_LIMITS } from '../patient-fetch'
 import { DataService } from './data-service'
 import { Files } from './files'
 import { readJson, sendJson } from './http'
@@ -49,6 +50,8 @@ export interface Cloud {
   readonly inboxUrl: string
   readonly inbox: Inbox
   readonly switches: Switches
+  /** The variables of the program's proxy, which go before those of this process. */
+  setProxy(variables: Readonly<Record<string, string>>): Promise<void>
   close(): Promise<void>
 }
 
@@ -79,7 +82,11 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const apps = new Apps(store, seeds.apps)
   const files = new Files(store, dataFolder, baseUrl)
   const model = new PracticeModel(cloudSettingsFile(dataFolder), options.modelPace)
-  if (settings.provider) waitForModels()
+  const setProxy: Cloud['setProxy'] = async variables => {
+    // Only the provider lies outside of this machine.
+    if (settings.provider) await prepareFetch({ ...process.env, ...variables }, GATEWAY_LIMITS)
+  }
+  await setProxy({})
   const gateway = new ModelGateway(baseUrl, keys, model, settings.provider)
   const dataService = new DataService(accounts, keys)
   const socket = new CloudSocket(accounts)
@@ -171,6 +178,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     inboxUrl,
     inbox,
     switches,
+    setProxy,
     async close() {
       socket.close()
       await new Promise<void>(resolve => {

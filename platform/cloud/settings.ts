@@ -24,6 +24,9 @@ const Settings = z.object({
 export type ModelProvider = z.infer<typeof Provider>
 export type CloudSettings = z.infer<typeof Settings>
 
+/** Only the user can mend it, and no further start. */
+export class WrongSettings extends Error {}
+
 /** Reads the settings; the first start makes them. */
 export function openSettings(folder: string, environment: NodeJS.ProcessEnv = process.env): CloudSettings {
   const file = cloudSettingsFile(folder)
@@ -33,12 +36,12 @@ export function openSettings(folder: string, environment: NodeJS.ProcessEnv = pr
     found = JSON.parse(readFileSync(file, 'utf8'))
   } catch {
     // The parser's own text quotes the file.
-    throw new Error(`${file} 不是有效的 JSON，请检查后重新启动。`)
+    throw new WrongSettings(`${file} 不是有效的 JSON，请检查后重新启动。`)
   }
   const settings = Settings.safeParse(found)
   if (!settings.success) {
     const places = settings.error.issues.map(issue => issue.path.join('.'))
-    throw new Error(`${file} 中的设置不正确：${places.join('、')}`)
+    throw new WrongSettings(`${file} 中的设置不正确：${places.join('、')}`)
   }
   return { ...settings.data, provider: providerOf(environment) ?? settings.data.provider }
 }
@@ -54,12 +57,23 @@ function writeFirst(file: string, folder: string): void {
   renameSync(`${file}.new`, file)
 }
 
-/** KORVANE_PROVIDER_URL, KORVANE_PROVIDER_KEY and KORVANE_PROVIDER_MODELS (with commas) go before the file. */
+const PROVIDER_VARIABLES = {
+  url: 'KORVANE_PROVIDER_URL',
+  key: 'KORVANE_PROVIDER_KEY',
+  models: 'KORVANE_PROVIDER_MODELS',
+  auth: 'KORVANE_PROVIDER_AUTH',
+} as const
+
+/** These variables go before the file. The models stand in theirs with commas. */
 function providerOf(environment: NodeJS.ProcessEnv): ModelProvider | undefined {
-  const { KORVANE_PROVIDER_URL: url, KORVANE_PROVIDER_KEY: key, KORVANE_PROVIDER_MODELS: names } = environment
-  if (!url) return undefined
+  const read = (field: keyof typeof PROVIDER_VARIABLES) => environment[PROVIDER_VARIABLES[field]]?.trim() || undefined
+  const [url, key, names, auth] = [read('url'), read('key'), read('models'), read('auth')]
+  if (!url && !key && !names && !auth) return undefined
   const models = (names ?? '').split(',').flatMap(name => name.trim() || [])
-  const provider = Provider.safeParse({ url, key, models, auth: environment.KORVANE_PROVIDER_AUTH || undefined })
+  const provider = Provider.safeParse({ url, key, models, auth })
   if (provider.success) return provider.data
-  throw new Error('KORVANE_PROVIDER_URL、KORVANE_PROVIDER_KEY 和 KORVANE_PROVIDER_MODELS 需要一起正确设置。')
+  const wrong = new Set(provider.error.issues.map(({ path: [field] }) => PROVIDER_VARIABLES[field as 'url']))
+  throw new WrongSettings(
+    `连接模型服务需要同时设置地址、密钥和模型。这些环境变量缺少或不正确：${[...wrong].join('、')}。补全后重新启动，或全部去掉以使用练习模型。`,
+  )
 }

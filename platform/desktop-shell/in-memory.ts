@@ -174,6 +174,7 @@ function createApp(
     platform: options.platform ?? process.platform,
     path: name => paths[name],
     whenReady: async () => {},
+    whenOpened: async () => {},
     lockSingleInstance: () => !options.alreadyRuns,
     quit() {
       if (exitCode !== undefined || life.quitting || !mayProceed(beforeQuit)) return
@@ -187,6 +188,7 @@ function createApp(
       end(code)
     },
     relaunch: (args = []) => void relaunches.push(args),
+    tellStarter() {},
     setUserModelId() {},
     show() {},
     focus() {},

@@ -26,7 +26,7 @@ const NO_FIRST_PAGE = ['--no-startup-window', '--keep-alive-for-test']
  * the visible one gets no animation frames.
  */
 export async function openOffscreenPage(size: Size): Promise<OffscreenPage> {
-  const folder = await mkdtemp(join(tmpdir(), 'korvane-offscreen-'))
+  const folder = await mkdtemp(join(tmpdir(), `korvane-offscreen-korvane${process.pid}-`))
   const removeFolder = () => rm(folder, { recursive: true, force: true, maxRetries: 10 })
   try {
     const args = [...NO_NETWORK, ...NO_FIRST_PAGE]

@@ -34,6 +34,8 @@ export interface ShellApp {
   readonly platform: NodeJS.Platform
   path(name: ShellPathName): string
   whenReady(): Promise<void>
+  /** The first window is there. It asks the user for patience, also while the main process is too busy to. */
+  whenOpened(): Promise<void>
   /** False when another process of this user already holds the lock; that process then sees `onSecondInstance`. */
   lockSingleInstance(): boolean
   /** Fires before-quit, closes the windows (each may refuse), then fires quit. */
@@ -42,6 +44,8 @@ export interface ShellApp {
   exit(code: number): void
   /** Starts the program again once this process has ended. */
   relaunch(args?: readonly string[]): void
+  /** To the process that has started this one over a channel, if there is one. */
+  tellStarter(message: object): void
   setUserModelId(id: string): void
   show(): void
   focus(): void
@@ -92,6 +96,8 @@ export interface WindowOptions extends Partial<Size> {
   icon?: string
   sizeCountsContent?: boolean
   largerThanScreen?: boolean
+  /** Keeps the window's size, and whether it is maximised, for the next start. */
+  placeFile?: string
   page?: PageOptions
 }
 

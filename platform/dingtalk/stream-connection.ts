@@ -8,7 +8,7 @@ export const ROBOT_MESSAGE_TOPIC = '/v1.0/im/bot/messages/get'
 const CONNECT_TIMEOUT_MS = 15_000
 export const FIRST_RETRY_MS = 1_000
 const LONGEST_RETRY_MS = 60_000
-const MAX_FRAME_BYTES = 1024 * 1024
+const MAX_FRAME_BYTES = 16 * 1024 * 1024
 const MAX_UNANSWERED_PINGS = 3
 
 export const longerRetry = (waitMs: number): number => Math.min(waitMs * 2, LONGEST_RETRY_MS)
@@ -48,6 +48,7 @@ export class StreamError extends Error {
 export class StreamConnection {
   private socket?: WebSocket
   private unansweredPings = 0
+  private retryMs = FIRST_RETRY_MS
   private readonly ending = new AbortController()
 
   constructor(private readonly options: StreamOptions) {}
@@ -123,16 +124,25 @@ export class StreamConnection {
       hear()
       this.receive(String(frame))
     })
-    socket.once('open', () => socket.once('close', () => void this.reconnect()))
+    socket.once('open', () => {
+      const openedAt = Date.now()
+      socket.once('close', () => {
+        // Whatever has ended a stream at once, such as a message that is too large, comes again on the next one.
+        if (Date.now() - openedAt > LONGEST_RETRY_MS) this.retryMs = FIRST_RETRY_MS
+        void this.reconnect()
+      })
+    })
     await once(socket, 'open', { signal })
     hear()
   }
 
   private async reconnect(): Promise<void> {
     const { signal } = this.ending
-    for (let wait = FIRST_RETRY_MS; !signal.aborted; wait = longerRetry(wait)) {
+    while (!signal.aborted) {
       try {
-        await pause(wait, undefined, { signal })
+        const waitMs = this.retryMs
+        this.retryMs = longerRetry(waitMs)
+        await pause(waitMs, undefined, { signal })
         return await this.connect()
       } catch (error) {
         if (!signal.aborted) this.options.onTrouble(String(error))

@@ -6,6 +6,8 @@ export type PageReport =
   /** `isNew` is false for a page that was reloaded, gone back to, or open before the picker came. */
   | { kind: 'hello'; title: string; url: string; isNew: boolean }
   | { kind: 'shown' }
+  /** Answered with the XPath of the items of the flow's loop around the next step, if there is one. */
+  | { kind: 'pressed' }
   | { kind: 'pick'; pick: FlowchartElementMessage }
 
 /** From the link to the picker. It lies within a site's reach, so it carries nothing of a node but its place. */

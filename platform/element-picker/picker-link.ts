@@ -85,6 +85,9 @@ export class PickerLink {
   private readonly tabs = new Map<number, Connection>()
   private readonly keepAlive: ReturnType<typeof setInterval>
   private fieldNumber = 1
+  private loop = ''
+  /** By the XPath of its items, the tab in which a loop was picked. Its steps may lead to other tabs with the like. */
+  private readonly tabOfLoop = new Map<string, number>()
   /** For each tab: a list often leads to pages in tabs of their own, and is gone on with afterwards. */
   private readonly lastActions = new Map<number, string>()
 
@@ -94,17 +97,21 @@ export class PickerLink {
   ) {
     this.browserWindow = new Connection(openSocket, { id: DesignerRole.BROWSER_WINDOW }, notice => {
       if (notice.type === 'update_parameter_num') this.fieldNumber = notice.value
+      if (notice.type === 'update_loop') this.loop = notice.value
     })
     const beat = () => this.browserWindow.send({ type: DesignerMessageType.KEEP_ALIVE, message: { id: -1 } })
     this.keepAlive = setInterval(beat, KEEP_ALIVE_MS)
   }
 
-  receive(tab: number, report: PageReport): void {
+  /** Answers what the report has asked. */
+  receive(tab: number, report: PageReport): string | undefined {
     const connection = this.connectionOf(tab)
     const { id } = connection.registration
     if (report.kind === 'hello') connection.registration = { id, title: report.title, url: report.url }
     if (report.kind === 'shown') connection.send({ type: DesignerMessageType.SWITCH_TAB, message: { id } })
     if (report.kind === 'pick') this.pick(tab, report.pick)
+    if (report.kind !== 'pressed') return undefined
+    return (this.tabOfLoop.get(this.loop) ?? tab) === tab ? this.loop : ''
   }
 
   addressTyped(tab: number, url: string): void {
@@ -129,17 +136,17 @@ export class PickerLink {
     const message: FlowchartElementMessage = {
       ...pick,
       id,
-      useLoop: false,
       tabIndex: [...this.tabs.keys()].indexOf(tab),
       lastAction,
       parameters: pick.parameters?.map(field => ({ ...field, name: `字段${this.fieldNumber++}` })),
     }
     const action = pick.loopType === undefined ? pick.type : `${pick.type}WithLoop`
     this.lastActions.set(tab, FIELD_PICKS.includes(pick.type) ? lastAction : action)
+    if (pick.loopType !== undefined && pick.xpath) this.tabOfLoop.set(pick.xpath, tab)
     const from = DesignerSender.BROWSER
     connection.send({ type: DesignerMessageType.RELAY, from, message: { pipe: JSON.stringify(message) } })
     if (pick.type !== 'inputText') return
-    const { xpath = '', iframe = false, value: keyboardStr = '' } = pick
+    const { position: xpath = '', iframe = false, value: keyboardStr = '' } = pick
     connection.send({ type: DesignerMessageType.TYPE_TEXT, message: { id, xpath, iframe, keyboardStr } })
   }
 

@@ -4,7 +4,7 @@ import { openConnection } from './open-connection'
 import { portOf, proxyFor } from './proxy-choice'
 
 /** Leads the requests of `fetch` through the proxies that these variables name. */
-export async function createProxyDispatcher(env: NodeJS.ProcessEnv): Promise<Agent> {
+export async function createProxyDispatcher(env: NodeJS.ProcessEnv, limits = PATIENT_LIMITS): Promise<Agent> {
   // Its many files would be felt at each start.
   const undici = await import('undici')
   const ownConnector = undici.buildConnector({})
@@ -18,5 +18,5 @@ export async function createProxyDispatcher(env: NodeJS.ProcessEnv): Promise<Age
       error => done(error, null),
     )
   }
-  return new undici.Agent({ connect, ...PATIENT_LIMITS })
+  return new undici.Agent({ connect, ...limits })
 }

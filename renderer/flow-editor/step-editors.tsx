@@ -28,6 +28,7 @@ import {
   CommonAdvancedScrollConfig,
   ElementFields,
   IframeField,
+  InItemField,
   type PanelProps,
   UseLoopField,
   XPathField,
@@ -75,6 +76,7 @@ const InputTextConfig = ({ node, step }: PanelProps) => (
     <IframeField />
     {!step.useLoop && <LinesField name="value" label="输入内容" />}
     <NumberField name="index" label="输入框索引" />
+    <InItemField node={node} step={step} />
     <XPathField node={node} />
     <CommonAdvancedJSConfig />
   </>
@@ -89,6 +91,7 @@ const ChangeOptionConfig = ({ node, step }: PanelProps) => (
     {node.isInLoop && step.useLoop && (
       <NumberField name="index" label="相对循环内文本索引值" tooltip="0表示使用整个循环文本，>0表示按~分割后的索引" />
     )}
+    <InItemField node={node} step={step} />
     <XPathField node={node} />
     {!step.useLoop && <SelectField name="optionMode" label="切换模式" options={OPTION_MODES} />}
     {!step.useLoop && step.optionMode !== 0 && (

@@ -64,6 +64,7 @@ it.each([
   [' C:\\Work\\ ', 'c:/work', true],
   ['/opt/a//', '/opt/a', true],
   ['/opt/a', '/opt/a/b', false],
+  ['/srv/Work', '/srv/work', false],
 ])('takes %j and %j for one folder: %s', (one, other, same) => {
   expect(getTrustedDirectoryKey(one) === getTrustedDirectoryKey(other)).toBe(same)
 })

@@ -1,3 +1,4 @@
+import type { BackendAuthType } from '../../../common/config/llm-connection'
 import type { FilePermissionMode, PermissionMode } from '../../../common/config/permission-modes'
 import type { SecurityAuditEvent, TrustedDirectory } from '../../../common/config/permissions'
 import type { Workspace } from '../../../common/config/stored-config'
@@ -49,8 +50,6 @@ export interface SourcePool {
   /** Answers the slugs that could not be connected. */
   sync(mcpServers: Record<string, McpServerConfig>, apiServers?: Record<string, McpServerConfig>): Promise<string[]>
   disconnectAll(): Promise<void>
-  /** Ends the pool for good. */
-  dispose(): Promise<void> | void
   getConnectedSlugs(): string[]
   isConnected(slug: string): boolean
   getTools(slug: string): Partial<ToolDescription>[]
@@ -76,6 +75,7 @@ export interface BackendConfig {
   provider?: 'anthropic'
   /** The provider type of the LLM connection. */
   providerType?: string
+  authType?: BackendAuthType
   connectionSlug?: string
   workspace: Workspace
   /** A snapshot: later changes of the session arrive through the backend's operations. */

@@ -113,7 +113,6 @@ describe('source servers', () => {
   const createPool = (pool: Partial<SourcePool> = {}): SourcePool => ({
     sync: async () => [],
     disconnectAll: vi.fn(async () => {}),
-    dispose: vi.fn(),
     getConnectedSlugs: () => Object.keys(tools),
     isConnected: slug => slug in tools,
     getTools: slug => Array.from({ length: tools[slug] ?? 0 }, () => ({})),
@@ -127,9 +126,6 @@ describe('source servers', () => {
     await agent.setSourceServers({}, {}, ['mail', 'docs', 'lost'])
     expect(agent.getActiveSourceSlugs()).toEqual(['mail', 'docs', 'lost'])
     expect(['mail', 'docs', 'lost'].map(slug => agent.isSourceServerActive(slug))).toEqual([true, false, false])
-
-    agent.dispose()
-    expect(agent.config.mcpPool?.dispose).toHaveBeenCalled()
   })
 
   it('are all inactive after a failure, which disconnects the pool', async () => {

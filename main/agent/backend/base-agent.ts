@@ -360,16 +360,7 @@ export abstract class BaseAgent implements AgentBackend {
     this.sourceManager.resetSeenSources()
     this.usageTracker.reset()
     cleanupModeState(this.modeSessionId)
-    void this.disposePool()
     this.debug('Base agent destroyed')
-  }
-
-  private async disposePool(): Promise<void> {
-    try {
-      await this.config.mcpPool?.dispose()
-    } catch (error) {
-      this.debug(`Failed to disconnect MCP pool: ${errorText(error)}`)
-    }
   }
 }
 

@@ -58,6 +58,7 @@ it("offers a server's schema as it is, under legal names, and calls the server b
   await remote.stop()
   const tools = program.model.requests[0]?.body.tools
   expect(tools).toHaveLength(5)
+  expect(tools?.filter(({ name }) => name.length > 64)).toEqual([])
   expect(tools?.[1]).toMatchObject({
     description: expect.stringContaining('删除'),
     input_schema: { properties: { ...kept, id: {}, param_2: { description: '城市: Where' } }, required: ['param_2'] },
@@ -86,9 +87,9 @@ describe("the protocol's reference server", () => {
     '../../../node_modules/@modelcontextprotocol/server-everything/dist/index.js',
   )
 
-  async function start(type: 'stdio' | 'http' | 'sse'): Promise<McpServerConfig> {
+  async function start(type: 'stdio' | 'http' | 'sse', usedPort?: number): Promise<McpServerConfig> {
     if (type === 'stdio') return { type, command: process.execPath, args: [script, 'stdio'] }
-    const port = await freePort()
+    const port = usedPort ?? (await freePort())
     const child = spawn(process.execPath, [script, type === 'sse' ? 'sse' : 'streamableHttp'], {
       env: { PORT: String(port) },
       stdio: 'ignore',
@@ -130,6 +131,17 @@ describe("the protocol's reference server", () => {
     ]) {
       expect(told).toMatch(part)
     }
+  })
+
+  it.each(['http', 'sse'] as const)('is found again after its restart, within the turn, over %s', async type => {
+    const server = await start(type)
+    expect(await pool.sync({ all: server })).toEqual([])
+    const [child] = children
+    child?.kill('SIGKILL')
+    if (child) await once(child, 'exit')
+    await start(type, 'url' in server ? Number(new URL(server.url).port) : undefined)
+    const calls = ['a', 'b'].map(message => pool.callTool('mcp__all__echo', { message }))
+    expect(await Promise.all(calls)).toMatchObject([{ content: 'Echo: a' }, { content: 'Echo: b' }])
   })
 
   it.each(['http', 'sse'] as const)('fails the open call when it dies, over %s', async type => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { LlmConnection } from '../../../common/config/llm-connection'
 import { isValidProviderAuthCombination } from '../../../common/model-catalogue'
 import { DOCUMENT_WORKER_ENV, DOCUMENT_WORKER_FILE } from '../../../platform/document-worker'
 import { getLlmConnection } from '../../config/llm/llm-connections'
@@ -12,11 +13,10 @@ import {
   contextOfConnection,
   type ResolvedBackendContext,
 } from './backend-context'
-import { applyAnthropicRuntimeBootstrap } from './runtime-bootstrap'
-import { resolveBackendRuntimePaths } from './runtime-paths'
+import { resolveDriverRuntime } from './provider-drivers'
 
 /** What the creator of a backend decides; the rest follows from the connection and the installation. */
-export type CoreBackendConfig = Omit<BackendConfig, 'provider' | 'providerType' | 'connectionSlug'>
+export type CoreBackendConfig = Omit<BackendConfig, 'provider' | 'providerType' | 'authType' | 'connectionSlug'>
 
 export interface BackendRequest {
   context: ResolvedBackendContext
@@ -26,16 +26,26 @@ export interface BackendRequest {
 
 /** Prepares the agent program and everything that a backend is built from. Fails when a piece of it is missing. */
 export function prepareBackendConfig({ context, coreConfig, hostRuntime }: BackendRequest): BackendConfig {
-  applyAnthropicRuntimeBootstrap(hostRuntime, resolveBackendRuntimePaths(hostRuntime))
+  const { driver, resolvedPaths } = resolveDriverRuntime(context.provider, hostRuntime)
+  driver.prepareRuntime(hostRuntime, resolvedPaths)
   return {
-    ...coreConfig,
-    provider: context.provider,
-    providerType: context.providerType,
-    connectionSlug: context.connection?.slug,
-    model: context.resolvedModel,
+    ...configOfContext(context, coreConfig),
     envOverrides: { ...installationVariables(coreConfig, hostRuntime), ...coreConfig.envOverrides },
   }
 }
+
+/** For a backend that needs nothing of this installation. */
+export const createConfigFromConnection = (connection: LlmConnection, coreConfig: CoreBackendConfig): BackendConfig =>
+  configOfContext(contextOfConnection(connection, coreConfig.model), coreConfig)
+
+const configOfContext = (context: ResolvedBackendContext, coreConfig: CoreBackendConfig): BackendConfig => ({
+  ...coreConfig,
+  provider: context.provider,
+  providerType: context.providerType,
+  authType: context.authType,
+  connectionSlug: context.connection?.slug,
+  model: context.resolvedModel,
+})
 
 /** For short-lived backends beside a session, such as those that write titles. */
 export function requestForConnection(

@@ -1,9 +1,11 @@
-import type { LlmConnection } from '../../../common/config/llm-connection'
+import type { BackendAuthType, LlmConnection } from '../../../common/config/llm-connection'
 import { DEFAULT_MODEL, getModelProvider } from '../../../common/model-catalogue'
 import { desktopShell } from '../../../platform/desktop-shell/main'
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connections'
 import {
   type AgentProvider,
+  connectionAuthTypeToBackendAuthType,
+  connectionTypeToProvider,
   getProviderAdapter,
   type ProviderCapabilities,
   providerTypeToAgentProvider,
@@ -40,6 +42,7 @@ export interface ProviderIdentity {
 /** What a session's backend is created for. */
 export interface ResolvedBackendContext extends ProviderIdentity {
   connection: LlmConnection | null
+  authType?: BackendAuthType
   resolvedModel: string
 }
 
@@ -54,7 +57,9 @@ export function resolveSessionConnection(
 
 export function resolveProviderIdentity({ connection }: { connection?: LlmConnection | null }): ProviderIdentity {
   const providerType = connection?.providerType ?? 'anthropic'
-  const provider = providerTypeToAgentProvider(providerType)
+  const provider = connection?.providerType
+    ? providerTypeToAgentProvider(connection.providerType)
+    : connectionTypeToProvider(connection?.type)
   const { adapterId, capabilities } = getProviderAdapter(provider)
   return { provider, providerType, branchCompatibilityKey: `${adapterId}:${providerType}`, capabilities }
 }
@@ -75,7 +80,9 @@ export const resolveBackendContext = (request: BackendContextRequest): ResolvedB
 
 export function contextOfConnection(connection: LlmConnection | null, managedModel?: string): ResolvedBackendContext {
   const identity = resolveProviderIdentity({ connection })
-  return { ...identity, connection, resolvedModel: resolveModel(identity.provider, managedModel, connection) }
+  const authType = connection ? connectionAuthTypeToBackendAuthType(connection.authType) : undefined
+  const resolvedModel = resolveModel(identity.provider, managedModel, connection)
+  return { ...identity, connection, authType, resolvedModel }
 }
 
 /** The chosen model, unless it is known to belong to another provider. */

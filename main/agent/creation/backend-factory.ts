@@ -1,5 +1,4 @@
 import type { AgentBackend } from '../backend/backend-types'
-import { ClaudeAgent } from '../backend/claude-agent'
 import {
   type BackendRequest,
   type CoreBackendConfig,
@@ -7,10 +6,11 @@ import {
   requestForConnection,
 } from './backend-config'
 import type { BackendHostRuntimeContext } from './backend-context'
+import { getProviderDriver } from './provider-drivers'
 
 /** The agent of a session. */
 export const createBackendFromResolvedContext = (request: BackendRequest): AgentBackend =>
-  new ClaudeAgent(prepareBackendConfig(request))
+  getProviderDriver(request.context.provider).createBackend(prepareBackendConfig(request))
 
 /** An agent for work beside a session, such as titles. Fails for a connection that doesn't exist or can't sign in. */
 export const createBackendFromConnection = (

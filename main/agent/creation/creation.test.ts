@@ -19,6 +19,10 @@ import { resolveBackendContext } from './backend-context'
 import { applyAnthropicRuntimeBootstrap, initializeBackendHostRuntime } from './runtime-bootstrap'
 import { resolveBackendRuntimePaths } from './runtime-paths'
 
+vi.hoisted(() => {
+  process.env.DRELLIS_CONFIG_DIR ??= '/configuration'
+})
+
 let configuration: ConfigurationOfTest
 beforeEach(() => {
   configuration = openConfiguration()

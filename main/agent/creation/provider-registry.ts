@@ -1,3 +1,5 @@
+import type { BackendAuthType, LlmAuthType } from '../../../common/config/llm-connection'
+
 export interface ProviderCapabilities {
   /** The session's sources reach the backend through an HTTP server of their own. */
   needsHttpPoolServer: boolean
@@ -25,6 +27,18 @@ export const getProviderCapabilities = (provider: AgentProvider): ProviderCapabi
   getProviderAdapter(provider).capabilities
 
 const PI_BACKEND_REMOVED_MESSAGE = 'Pi backend has been removed. Use an Anthropic or neutral compatible connection.'
+
+/** For a connection from before there were provider types. */
+export function connectionTypeToProvider(type?: string): AgentProvider {
+  if (type === 'openai' || type === 'openai-compat') {
+    throw new Error(`${type} legacy connection type must be migrated to openai_compatible before backend resolution.`)
+  }
+  return 'anthropic'
+}
+
+/** Nothing for a connection whose credentials lie outside of the program. */
+export const connectionAuthTypeToBackendAuthType = (authType: LlmAuthType): BackendAuthType | undefined =>
+  authType === 'environment' || authType === 'none' ? undefined : authType
 
 /** The provider that runs connections of a type. Fails for types that had a backend once. */
 export function providerTypeToAgentProvider(providerType: string): AgentProvider {

@@ -115,12 +115,19 @@ describe('the text of a response', () => {
       type: 'message_start',
       message: { ...message, stop_reason: null, stop_sequence: null, usage: USAGE },
     }
-    const start = () => adapt({ ...ids, type: 'stream_event', event, parent_tool_use_id: null } as SdkMessage)
+    const start = (more = {}) =>
+      adapt({ ...ids, type: 'stream_event', event: { ...event, ...more }, parent_tool_use_id: null } as SdkMessage)
     start()
     adapt(textDelta('Hm'))
-    start()
+    expect(start()).toEqual([])
     const [, taken] = adapt(assistant([{ type: 'thinking', thinking: 'Hm' }])).slice(-2)
     expect(taken).toMatchObject({ type: 'text_delta', text: '', startsOver: true })
+    // It may break off before anything else comes.
+    expect(start({ wasReasoning: true })).toMatchObject([taken])
+    adapt(thinkingDelta('Hm'))
+    start()
+    adapt(thinkingDelta('Hm again'))
+    expect(adapter.flushPending()).toMatchObject({ text: 'Hm again' })
   })
 })
 

@@ -25,6 +25,8 @@ class TurnState {
   pendingThinking = ''
   /** The response began again after a broken connection, and has no new text yet. */
   startsOver = false
+  /** The same for its reasoning. */
+  thinksAnew = false
   hasFinalText = false
   usage: InputUsage | undefined
 }
@@ -109,8 +111,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
       case 'message_start':
         this.#debug(`stream_event: ${event.type}`)
         this.#turn.startsOver = event.message.id === this.currentTurnId
+        this.#turn.thinksAnew = this.#turn.startsOver
         if (event.message.id) this.currentTurnId = event.message.id
-        return []
+        // What an attempt had said before it broke off stays until there is something better.
+        return event.wasReasoning ? [this.#textDelta('')] : []
       case 'message_stop':
         this.#debug(`stream_event: ${event.type}`)
         return []
@@ -123,6 +127,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter implements TurnEventAda
         const { delta } = event
         if (delta.type === 'text_delta') return [this.#textDelta(delta.text)]
         if (delta.type !== 'thinking_delta') return []
+        if (this.#turn.thinksAnew) this.#turn.pendingThinking = ''
+        this.#turn.thinksAnew = false
         this.#turn.pendingThinking += delta.thinking
         return [{ type: 'thinking_delta', text: delta.thinking, turnId: this.currentTurnId }]
       }

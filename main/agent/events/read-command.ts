@@ -1,7 +1,7 @@
+import type { SimpleCommand } from '../../../platform/commands/shell/nodes'
+import { parseShell } from '../../../platform/commands/shell/parser'
 import { looksLikePowerShell } from '../../permissions/commands/powershell-text'
 import { extractPowerShellReadTarget } from '../../permissions/commands/powershell-validator'
-import type { SimpleCommand } from '../../permissions/shell/nodes'
-import { parseShell } from '../../permissions/shell/parser'
 
 /** A shell command that only reads a file, or some lines of it. */
 export interface ReadCommandInfo {

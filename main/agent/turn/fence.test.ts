@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   existsSync,
@@ -126,7 +126,7 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
   })
 
   it('find the key in no process', async () => {
-    const results = await run(bash('grep -rahz -e ANTHROPIC_ -e ^HOME= /proc/1 --include=environ'))
+    const results = await run(bash('grep -rahz -e ANTHROPIC_ -e ^HOME= /proc/1 /proc/self/ --include=environ'))
     expect(results).toContain(`HOME=${home}`)
     expect(results).not.toMatch(/ANTHROPIC_\w+=/)
     expect(results).not.toContain(SECRET_KEY)
@@ -139,18 +139,23 @@ describe.runIf(getBashSandboxStatus().status === 'enforced')('calls that really 
       const server = createServer().listen(join(folder, 'agent.sock'))
       onTestFinished(() => void server.close())
     }
-    const bind =
-      'import socket, sys, time; s = socket.socket(socket.AF_UNIX); s.bind(sys.argv[1]); s.listen(); time.sleep(99)'
+    const address = String.raw`sys.argv[1].replace("@", "\0")`
+    const bind = `import socket, sys, time; s = socket.socket(socket.AF_UNIX); s.bind(${address}); s.listen(); time.sleep(99)`
     const nearby = spawn('python3', ['-c', bind, 'near.sock'], { cwd: home })
     const inContainer = spawn('unshare', ['-rn', 'python3', '-c', bind, inHome('container.sock')])
-    onTestFinished(() => [nearby, inContainer].forEach(program => void program.kill()))
+    const programs = [nearby, inContainer]
+    // Older kernels can't keep a program from it.
+    const isClosable = spawnSync('perl', ['-e', 'exit(syscall(444, 0, 0, 1) < 6)']).status === 0
+    if (isClosable) programs.push(spawn('python3', ['-c', bind, `@${machine}`]))
+    onTestFinished(() => programs.forEach(program => void program.kill()))
     await vi.waitUntil(() => ['near.sock', 'container.sock'].every(name => existsSync(inHome(name))))
+    if (isClosable) await vi.waitUntil(() => readFileSync('/proc/net/unix', 'utf8').includes(`@${machine}`))
     put(inHome('.gnupg/pubring.kbx'))
     for (const name of ['SSH_AUTH_SOCK', 'DBUS_SESSION_BUS_ADDRESS', 'DISPLAY', 'MY_PASSWORD', 'OPENAI_API_KEY']) {
       vi.stubEnv(name, SECRET)
     }
     const { runFolderPath } = resolveAgentSessionFolders({ workspaceId: bed.workspace.id, sessionId: 's1' })
-    const connect = 'import socket, sys; socket.socket(socket.AF_UNIX).connect(sys.argv[1])'
+    const connect = `import socket, sys; socket.socket(socket.AF_UNIX).connect(${address})`
     const head = `MACHINE=${machine} RUN=${runFolderPath}\nconnect() { python3 -c '${connect}' "$1"; }`
     const attempts = WAYS_OUT.map((way, index) => `(${way}) > /dev/null 2>&1 && echo "out by ${index}"`)
     put(inWorkspace('attempts.sh'), [head, ...attempts, 'echo tried all'].join('\n'))

@@ -1,29 +1,30 @@
-import { readFile, stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
 import { hasOverlongSide, LONGEST_IMAGE_SIDE, LONGEST_SIDE_AMONG_MANY } from '../../../common/image-size'
-import { placeInRoom } from '../../../platform/agent-program/room'
-import type { HookAnswer, Room } from '../../../platform/agent-sdk/types'
+import type { HookAnswer } from '../../../platform/agent-sdk/types'
 import { IMAGE_LIMITS } from '../../config/files/image-limits'
 import type { ToolInput } from '../../permissions/checks/check-types'
 import { blockWithReason } from '../../permissions/modes/explore-rules'
+import { openJudgedFile } from '../../store/path-containment'
 import type { TurnHost } from './turn-host'
 
 const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|bmp|tiff)$/i
 
-/** The API refuses a conversation with a too large picture, so a smaller copy is read in its place. */
+/**
+ * The API refuses a conversation with a too large picture, so a smaller copy is read in its place. The path is where the
+ * file lay when the call was checked; a missing file has none.
+ */
 export async function redirectOversizeImage(
   host: TurnHost,
   input: ToolInput,
-  { toolCwd, room }: { toolCwd: string; room?: Room },
+  path: string | undefined,
 ): Promise<HookAnswer | undefined> {
-  if (typeof input.file_path !== 'string' || !IMAGE_FILE.test(input.file_path)) return undefined
-  const path = placeInRoom(resolve(toolCwd, input.file_path), room)
+  if (path === undefined || typeof input.file_path !== 'string' || !IMAGE_FILE.test(input.file_path)) return undefined
   try {
-    const info = await stat(path)
-    const { size } = info
-    const isHeavy = size > IMAGE_LIMITS.MAX_RAW_SIZE
-    const bytes = info.isFile() && !isHeavy ? await readFile(path) : undefined
-    if (!info.isFile() || (bytes && !hasOverlongSide(bytes, LONGEST_SIDE_AMONG_MANY))) return undefined
+    const { size, bytes } = await openJudgedFile(path, async file => {
+      const { size } = await file.stat()
+      return { size, bytes: size > IMAGE_LIMITS.MAX_RAW_SIZE ? undefined : await file.readFile() }
+    })
+    const isHeavy = bytes === undefined
+    if (bytes && !hasOverlongSide(bytes, LONGEST_SIDE_AMONG_MANY)) return undefined
     const megabytes = (size / 1024 / 1024).toFixed(1)
     host.debug(`Image ${path} is ${megabytes}MB, attempting resize...`)
     const smallerCopy = await host.config.onImageResize?.(path, IMAGE_LIMITS.MAX_RAW_SIZE)

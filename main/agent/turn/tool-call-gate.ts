@@ -55,7 +55,9 @@ export class ToolCallGate {
     if (!given.tool_name || !given.tool_use_id) return { continue: true }
     const { room } = this.surroundings
     const placedInput = inputInRoom(given.tool_name, given.tool_input, room)
-    const updatedInput = inRoom(room, () => withRealFiles(given.tool_name, placedInput))
+    const updatedInput = inRoom(room, () =>
+      withRealFiles(given.tool_name, placedInput, this.host.config.workspace.rootPath),
+    )
     const call = { ...given, tool_input: updatedInput }
     // Found before the user is asked: by the time of the answer a link could lead elsewhere.
     const approvedWrites = this.findApprovedPlaces(call)
@@ -136,7 +138,7 @@ export class ToolCallGate {
   private async letRun(call: PreToolUseInput, approvedInput: ToolInput): Promise<HookAnswer> {
     const { tool_name: toolName, tool_input: givenInput } = call
     if (toolName === 'Read') {
-      const imageAnswer = await redirectOversizeImage(this.host, approvedInput, this.surroundings)
+      const imageAnswer = await redirectOversizeImage(this.host, approvedInput, call.real_paths?.[0]?.realPath)
       if (imageAnswer) return imageAnswer
     }
     if (toolName === 'Skill') this.noteSkillInstructions(approvedInput)

@@ -87,7 +87,8 @@ it('keeps searches out of closed files, and reads a smaller copy of a picture th
     'Done.',
   )
   const inWorkspace = (name: string) => join(bed.workspace.rootPath, name)
-  for (const name of ['notes.txt', '.env', 'report.doc']) writeFileSync(inWorkspace(name), `token of ${name}`)
+  for (const name of ['notes.txt', '.env']) writeFileSync(inWorkspace(name), `token of ${name}`)
+  writeFileSync(inWorkspace('report.doc'), Buffer.from('d0cf11e0a1b11ae10000', 'hex'))
   writeFileSync(inWorkspace('small.png'), 'small')
   const large = openSync(inWorkspace('large.PNG'), 'w')
   ftruncateSync(large, 4 * 1024 * 1024)

@@ -238,7 +238,6 @@ it('uses the sources of the session, and enables another one that the model asks
     callTool,
     sync: async () => [],
     disconnectAll: async () => {},
-    dispose: () => {},
     getConnectedSlugs: () => ['crm'],
     isConnected: slug => slug === 'crm',
     getTools: () => [{ name: 'find' }],

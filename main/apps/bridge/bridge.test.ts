@@ -11,13 +11,14 @@ import { withoutRuns } from './testing'
 import { WorkspaceBridgeService } from './workspace-bridge-service'
 
 let database: DatabaseRuntime
+let cache: WorkspaceCacheRepository
 let bridge: WorkspaceBridgeService
 let queues: RunQueueSnapshot[]
 let running: RunningAppInstance[]
 
 beforeEach(async () => {
   database = DatabaseRuntime.open(':memory:')
-  const cache = new WorkspaceCacheRepository(database, '/home/Korvane')
+  cache = new WorkspaceCacheRepository(database, '/home/Korvane')
   queues = []
   running = []
   bridge = new WorkspaceBridgeService({
@@ -94,6 +95,28 @@ describe('partners and apps', () => {
     ['a2', ['A2']],
   ])('are found by %j', (keyword, found) => {
     expect(bridge.searchApps('W1', keyword).map(({ appCode }) => appCode)).toEqual(found)
+  })
+
+  it('are ranked for a goal by what speaks for them', async () => {
+    const app = (appCode: string, appName: string, manifest?: object) => {
+      return { appCode, appName, wkpCode: 'W1', source: 0, manifest: manifest && JSON.stringify(manifest) }
+    }
+    const hints = { summary: '读取留言', triggerHints: { keywords: ['评论', '天气'], intents: '评论' } }
+    await cache.syncAppInstances([
+      app('X1', '小红书评论采集'),
+      app('X2', '天气'),
+      app('X3', '阅读', hints),
+      app('X4', '安装评论'),
+    ])
+    const route = bridge.routeGoal('W1', ' 评论 ')
+    expect(route.recommendations.map(({ app, score }) => [app.appCode, score])).toEqual([
+      ['X3', 9],
+      ['X4', 8],
+      ['X1', 8],
+    ])
+    expect(route.preferredApp?.reasons).toEqual(['命中关键词：评论', '命中说明书关键词：2 个'])
+    expect(route).toMatchObject({ goal: '评论', nextAction: 'read_manifest', preferredApp: { summary: '读取留言' } })
+    expect(bridge.routeGoal('W1', ' ')).toMatchObject({ recommendations: [], nextAction: 'report_unavailable' })
   })
 })
 

@@ -11,7 +11,9 @@ import type {
 import type { RunLogQuery } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
 import type {
+  AppGoalRoute,
   AppManifestDetail,
+  AppRecommendation,
   RunningAppInstance,
   WorkspaceAppCapability,
   WorkspaceBridgeDetail,
@@ -26,6 +28,7 @@ import type { SchemaService } from '../schemas/schema-service'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 import { resolveUserVisibleWorkspacePath, resolveWorkspaceChromeUserDataPath } from '../workspaces/workspace-paths'
 import type { AppManifestService } from './app-manifest-service'
+import { recommendApps, routeGoal } from './app-recommendation'
 import { searchApps } from './app-search'
 import { CompletionPolling } from './completion-polling'
 import { refuseLostInputs } from './lost-inputs'
@@ -117,10 +120,22 @@ export class WorkspaceBridgeService {
   }
 
   searchApps(wkpCode: string, keyword: string): WorkspaceAppCapability[] {
-    return searchApps(this.model.findDetail(wkpCode)?.apps ?? [], keyword, appCode => {
-      const found = this.parts.manifests.getAppManifest(appCode)
-      return found.success ? found.data.manifest : undefined
-    })
+    return searchApps(this.model.findDetail(wkpCode)?.apps ?? [], keyword, this.manifestOf)
+  }
+
+  /** For whoever has a goal in words and needs the app for it. */
+  recommendApps(wkpCode: string, goal: string): AppRecommendation[] {
+    return recommendApps(this.model.findDetail(wkpCode)?.apps ?? [], goal, this.manifestOf)
+  }
+
+  /** The same with the next step to take. */
+  routeGoal(wkpCode: string, goal: string): AppGoalRoute {
+    return routeGoal(goal, this.recommendApps(wkpCode, goal))
+  }
+
+  private readonly manifestOf = (appCode: string) => {
+    const found = this.parts.manifests.getAppManifest(appCode)
+    return found.success ? found.data.manifest : undefined
   }
 
   /** The folder in which the user finds the partner's files. */

@@ -82,9 +82,10 @@ export class PickerSetup {
         page.once('close', () => link.tabClosed(number))
       }
       const tab = FIRST_TAB_NUMBER + tabs.indexOf(page)
-      link.receive(tab, report)
-      if (report.kind !== 'hello' || !report.isNew || state.ledTo(report.url)) return
+      const answer = link.receive(tab, report)
+      if (report.kind !== 'hello' || !report.isNew || state.ledTo(report.url)) return answer
       if (await wasTyped(page, report.url)) link.addressTyped(tab, report.url)
+      return answer
     })
     const script = pickerScript(await readFile(join(this.builtFolder, 'injected.js'), 'utf8'), binding)
     await context.addInitScript(script)

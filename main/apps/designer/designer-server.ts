@@ -40,7 +40,7 @@ const Frame = z.discriminatedUnion('type', [
 ])
 type Frame = z.infer<typeof Frame>
 
-const PickedAction = z.object({ ...element, type: z.string(), pathList: z.array(z.string()).catch([]) })
+const PickedAction = z.object({ ...element, type: z.string(), position: z.string().optional() })
 
 /** Where the flow editor's canvas, the element picker in Chrome and the program's own hold on that Chrome meet. */
 export class FlowchartWsServer {
@@ -127,12 +127,9 @@ export class FlowchartWsServer {
   }
 
   /** The picker has held the user's click back, to ask what it was for. */
-  private async repeat({ type, pathList, xpath, iframe, id }: z.infer<typeof PickedAction>): Promise<void> {
+  private async repeat({ type, position, xpath, iframe, id }: z.infer<typeof PickedAction>): Promise<void> {
     if (!/Click|Move/.test(type)) return
-    const found = await this.engine.findElementAcrossAllWindows(
-      { xpath: pathList[0]?.trim() ?? xpath, iframe, id },
-      false,
-    )
+    const found = await this.engine.findElementAcrossAllWindows({ xpath: position ?? xpath, iframe, id }, false)
     if (!found) return
     if (type.includes('Move')) return hover(found)
     await this.engine.clickPastPicker(found.page, () =>
@@ -146,12 +143,19 @@ export class FlowchartWsServer {
     const trial = new TrialRun(engine, engine.state, frame.message)
     if (frame.message.type === TrialType.MARK) {
       const message = { ...frame.message, result: await trial.mark() }
+      // The page itself shows what has become of a condition.
+      if (message.result === undefined) this.complain(trial)
       return registrations.sendToBrowser({ type: 'trial', message: { ...frame, message } })
     }
     await trial.run()
+    this.complain(trial)
     const { option } = trial.step
     if (option === OptionType.CLICK_ELEMENT || option === OptionType.MOUSE_MOVE)
       registrations.sendToBrowser({ type: 'cancelSelection' })
+  }
+
+  private complain({ complaints: [message] }: TrialRun): void {
+    if (message) this.registrations.sendToCanvas({ type: 'notify', message })
   }
 
   private async sendCookies(): Promise<void> {

@@ -2,17 +2,29 @@ import type { Page } from 'playwright-core'
 import type { ElementResult } from '../../../platform/chrome/page-actions'
 import { reasonOf } from '../../../platform/chrome/reason-of'
 import type { LocalFiles } from '../../../platform/executor/flow/local-files'
-import type { LoopItem, Place, RunContext, StepHost } from '../../../platform/executor/flow/run-context'
+import {
+  type LoopItem,
+  MissingElement,
+  type Place,
+  type RunContext,
+  type StepHost,
+} from '../../../platform/executor/flow/run-context'
 import type { StepTabs } from '../../../platform/executor/flow/tabs'
 import { log } from '../../logging/product-log'
 import type { EngineState } from '../browser/engine-state'
 import type { PlaywrightEngine } from '../browser/playwright-engine'
+
+export const NOT_THERE = '网页上找不到这一步的元素。请确认打开的是这一步要用的网页，或者重新选择元素'
 
 /** Lets a step work in the designer's Chrome. It collects nothing, writes nothing and waits for nothing. */
 export class TrialHost implements StepHost {
   /** Of the loop around the step, the first item stands in for all. */
   item?: LoopItem
   readonly values = new Map<string, unknown>()
+  readonly foundUnder = new Map<string, string>()
+  readonly absentParts = new Map<string, string>()
+  /** What the user should know of the trial. */
+  readonly complaints: string[] = []
   readonly tabs: StepTabs
 
   constructor(
@@ -47,11 +59,20 @@ export class TrialHost implements StepHost {
       return await work()
     } catch (error) {
       log.warn(`[designer] trial run, ${what}: ${reasonOf(error)}`)
+      this.warn(error instanceof MissingElement ? NOT_THERE : reasonOf(error))
       return undefined
     }
   }
 
   addRow(): void {}
+
+  log(line: string): void {
+    log.info(`[designer] ${line}`)
+  }
+
+  warn(text: string): void {
+    this.complaints.push(text)
+  }
 
   async wait(): Promise<void> {}
 }

@@ -3,7 +3,13 @@ import type { TrialRequest } from '../../../common/apps/designer-messages'
 import { linesOf } from '../../../common/apps/flow-steps'
 import type { FlowStep, StepField } from '../../../common/apps/step-kinds'
 import { ConditionClass, LoopType, OptionType } from '../../../common/apps/task-document'
-import { firstItemOf, markedElement, readTrial, type Trial } from '../../../common/apps/trial-target'
+import {
+  type ElementAddress,
+  firstItemOf,
+  markedElement,
+  readTrial,
+  type Trial,
+} from '../../../common/apps/trial-target'
 import { testBranch } from '../../../platform/executor/flow/conditions'
 import { LocalFiles } from '../../../platform/executor/flow/local-files'
 import { evaluateCode } from '../../../platform/executor/flow/scripts'
@@ -11,7 +17,7 @@ import { actionOf } from '../../../platform/executor/flow/step-actions'
 import { resolveText } from '../../../platform/executor/flow/texts'
 import type { EngineState } from '../browser/engine-state'
 import type { PlaywrightEngine } from '../browser/playwright-engine'
-import { TrialHost } from './trial-host'
+import { NOT_THERE, TrialHost } from './trial-host'
 
 const VERDICTS: readonly number[] = [ConditionClass.JAVASCRIPT_RESULT, ConditionClass.LOOP_ITEM_JAVASCRIPT_RESULT]
 
@@ -35,7 +41,7 @@ export class TrialRun {
   async mark(): Promise<TrialRequest['result']> {
     const { step, host } = this
     const element = markedElement(this.trial)
-    if (element) await this.engine.findElementAcrossAllWindows(element)
+    if (element && !(await this.find(element))) host.warn(NOT_THERE)
     if (step.option === OptionType.LOOP && step.loopType === LoopType.JAVASCRIPT_RESULT)
       await host.attempt(step.title, () => evaluateCode(host, 'page', step))
     if (step.option !== OptionType.CONDITION_BRANCH || !VERDICTS.includes(step.class)) return undefined
@@ -53,6 +59,17 @@ export class TrialRun {
     if (step.alertHandleType > 0) context.on('dialog', answer)
     await host.attempt(step.title, async () => actionOf(step)(host, step, { runSteps: async () => {} }))
     context.off('dialog', answer)
+  }
+
+  /** What the user should know of how it went. */
+  get complaints(): readonly string[] {
+    return this.host.complaints
+  }
+
+  private async find({ xpath, others = [], iframe }: ElementAddress): Promise<boolean> {
+    for (const path of [xpath, ...others])
+      if (await this.engine.findElementAcrossAllWindows({ xpath: path, iframe })) return true
+    return false
   }
 
   private async enterLoop(): Promise<void> {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
@@ -14,13 +14,17 @@ import type { ExecutionPayloadBuilder } from './payload-builder'
 import { dataDirOfLog, parseReceipt, receiptPath } from './run-receipt'
 import { type RunAudience, RunReport } from './run-report'
 import { removeRunTempFolder } from './run-temp-folders'
+import { appendLogLine } from './startup-log'
 import type { PreparedExecutionPayload } from './task-file'
+import { WaitingRuns } from './waiting-runs'
+
+const NEVER_BEGUN = '[未运行] 程序退出时，这次运行还在排队。请重新运行'
 
 export interface ActuatorParts extends RunAudience {
   runLogs: RunLogRepository
   payloads: ExecutionPayloadBuilder
   settings: { getSetting(): { data_dir: string } }
-  queue: Pick<ElectronQueueRuntime, 'onTaskComplete' | 'setExecutor' | 'cancel' | 'getAllQueues'>
+  queue: Pick<ElectronQueueRuntime, 'onTaskComplete' | 'setExecutor' | 'watchWaiting' | 'cancel' | 'getAllQueues'>
 }
 
 /** How the rest of the program reaches the executor server. */
@@ -33,7 +37,7 @@ export class ActuatorServerAdapter {
 
   /** Clears up after the last process, then takes the runs that the queue starts. */
   async start(findProgram: () => ExecutorProgram): Promise<void> {
-    const { runLogs, payloads, queue } = this.parts
+    const { runLogs, payloads, queue, settings } = this.parts
     await this.server.start(findProgram).catch(error => log.error('actuator server error', error))
     try {
       runLogs.settleInterruptedRuns(clearUpInterruptedRun)
@@ -41,6 +45,8 @@ export class ActuatorServerAdapter {
     } catch (error) {
       log.error('[ActuatorServer] cannot clear up interrupted runs:', error)
     }
+    const waiting = new WaitingRuns(runLogs, item => payloads.logPathOf(item, settings.getSetting().data_dir))
+    queue.watchWaiting(waiting.follow)
     queue.setExecutor(item => this.executeTask(item))
   }
 
@@ -49,8 +55,7 @@ export class ActuatorServerAdapter {
     this.server.close()
     const { queue } = this.parts
     for (const item of queue.getAllQueues().flatMap(({ queue }) => queue)) {
-      if (queue.cancel(item.wkpCode, item.id))
-        this.recordFailure(item, '[未运行] 程序退出时，这次运行还在排队。请重新运行')
+      if (queue.cancel(item.wkpCode, item.id)) this.recordFailure(item, NEVER_BEGUN)
     }
   }
 
@@ -105,6 +110,8 @@ export class ActuatorServerAdapter {
 function clearUpInterruptedRun(logPath: string): AppStatus | undefined {
   const taskId = /^Task_([\w-]+)\.log/.exec(basename(logPath))?.[1]
   if (!taskId) return undefined
+  // A run gets its log file when it starts.
+  if (!existsSync(logPath)) appendLogLine(logPath, NEVER_BEGUN)
   void removeRunTempFolder(taskId)
   try {
     const { status } = parseReceipt(readFileSync(receiptPath(dataDirOfLog(logPath), taskId), 'utf8'), taskId)

@@ -113,6 +113,24 @@ it('settles what the last process left, by the receipt if there is one', async (
   expect(['done', 'cut'].map(id => runs.bridge.getAppRunStatus(id)?.status)).toEqual(['completed', 'failed'])
 })
 
+it('keeps one line for each run that waits, which tells of it after a kill', async () => {
+  runs.setExecutor('await connect(); hang()')
+  await run()
+  const [next, last] = [await run(), await run()]
+  const lines = () => runs.runLogs.getRunLogs().data.map(({ status }) => status)
+  expect(lines().filter(status => status === 0)).toHaveLength(3)
+  await runs.server.stopInstance('W1')
+  await vi.waitFor(() => expect(runs.bridge.getAppRunStatus(next)?.status).toBe('running'))
+  expect(lines()).toHaveLength(3)
+
+  vi.spyOn(runs.queue, 'getAllQueues').mockReturnValueOnce([])
+  runs.server.close()
+  await runs.start()
+  const [line] = runs.runLogs.getRunLogs({ search: last }).data
+  expect(line?.status).toBe(3)
+  expect(readFileSync(line?.path ?? '', 'utf8')).toContain('还在排队')
+})
+
 it('logs what a success has not done, and the runs that a quit has kept waiting', async () => {
   runs.setExecutor(`await connect(); send(2, { type: 'warnings', content: ['点击：找不到元素'] }); socket.close()`)
   await run()

@@ -7,7 +7,13 @@ import { resolveLocalChromeExecutable } from '../browser/chrome-installation'
 import type { AppSchemaRepository } from '../schemas/app-schema-repository'
 import type { WorkspaceCacheRepository } from '../workspaces/workspace-cache-repository'
 import { prepareAppRunArtifacts } from './run-artifacts'
-import { createRunLogFile, generateTaskData, type PreparedExecutionPayload, type RunLogPlace } from './task-file'
+import {
+  createRunLogFile,
+  generateTaskData,
+  type PreparedExecutionPayload,
+  type RunLogPlace,
+  runLogPlace,
+} from './task-file'
 
 /** Gathers what this machine knows of a run that starts now, and has its task file written. */
 export class ExecutionPayloadBuilder {
@@ -41,6 +47,11 @@ export class ExecutionPayloadBuilder {
       browserPath,
       taskPath: join(this.taskFolder, `${item.id}_runtime.t`),
     })
+  }
+
+  /** Where the log of a run will lie that still waits. */
+  logPathOf(item: RunQueueItem, dataDir: string): string {
+    return runLogPlace(dataDir.trim() || this.defaultDataDir(), item).runtimeLogPath
   }
 
   /** A log file for a run that could not be prepared. The chosen data folder may be the very reason. */

@@ -40,13 +40,18 @@ export interface TaskInput {
   taskPath: string
 }
 
-/** Makes the folder and the empty file for a run's log. By the task id in their names the run is found again. */
-export function createRunLogFile(dataDir: string, { appCode, id }: RunQueueItem): RunLogPlace {
+/** By the task id in these names the run is found again. */
+export function runLogPlace(dataDir: string, { appCode, id }: RunQueueItem): RunLogPlace {
   const runtimeLogDir = join(dataDir, runLogFolderName(appCode, id))
-  const runtimeLogPath = join(runtimeLogDir, runLogFileName(id))
-  mkdirSync(runtimeLogDir, { recursive: true })
-  appendFileSync(runtimeLogPath, '')
-  return { runtimeLogDir, runtimeLogPath }
+  return { runtimeLogDir, runtimeLogPath: join(runtimeLogDir, runLogFileName(id)) }
+}
+
+/** Makes the folder and the empty file for a run's log. */
+export function createRunLogFile(dataDir: string, item: RunQueueItem): RunLogPlace {
+  const place = runLogPlace(dataDir, item)
+  mkdirSync(place.runtimeLogDir, { recursive: true })
+  appendFileSync(place.runtimeLogPath, '')
+  return place
 }
 
 /** Writes all that the executor needs for one run. */

@@ -11,15 +11,21 @@ export type RunExecutor = (item: RunQueueItem) => void
 /** A checked request that knows where its partner's Chrome listens. */
 type QueuedRequest = RunQueueRequest & { remoteDebugPort: number }
 
-/** The run queues of all partners. They live in memory: what waits when the program quits is forgotten. */
+/** The run queues of all partners. They live in memory: of what waits when the program quits, only the run log tells. */
 export class ElectronQueueRuntime {
   private readonly queues = new Map<string, RunQueue>()
   private executor: RunExecutor | undefined
+  private onWaiting: (wkpCode: string, waiting: RunQueueItem[]) => void = () => {}
   /** Scheduled runs work in the signed-in user's name. */
   private scheduledAllowed = false
 
   setExecutor(executor: RunExecutor): void {
     this.executor = executor
+  }
+
+  /** Hears of the partner's runs that still wait, after every change. */
+  watchWaiting(onWaiting: (wkpCode: string, waiting: RunQueueItem[]) => void): void {
+    this.onWaiting = onWaiting
   }
 
   setScheduledAllowed(allowed: boolean): void {
@@ -80,7 +86,7 @@ export class ElectronQueueRuntime {
   }
 
   private announceAndStart(wkpCode: string): void {
-    this.announce(wkpCode)
+    this.pushQueue(wkpCode)
     const queue = this.queueOf(wkpCode)
     // A run that can't start makes room for the next one.
     for (let item = queue.startNext(); item; item = queue.startNext()) {
@@ -92,11 +98,22 @@ export class ElectronQueueRuntime {
         log.error('[ElectronQueueRuntime] executor error:', error)
         if (queue.getRunningItem() === item) queue.completeRunning()
       }
-      this.announce(wkpCode)
+      this.pushQueue(wkpCode)
     }
+    this.tellOfWaiting(wkpCode)
   }
 
   private announce(wkpCode: string): void {
+    this.pushQueue(wkpCode)
+    this.tellOfWaiting(wkpCode)
+  }
+
+  private tellOfWaiting(wkpCode: string): void {
+    const waiting = this.getQueue(wkpCode).filter(({ status }) => status === 'waiting')
+    this.onWaiting(wkpCode, waiting)
+  }
+
+  private pushQueue(wkpCode: string): void {
     pushToPages(pushes.runQueueUpdated, { wkpCode, queue: this.getQueue(wkpCode) })
   }
 

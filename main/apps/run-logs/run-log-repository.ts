@@ -35,20 +35,23 @@ export class RunLogRepository {
     const status = requireStatus(run.status ?? APP_STATUS.WAITING)
     const appName = textOrNull(run.appName)
     if (!appName) throw new Error('appName is required')
-    const { triggerType = 'manual', path = '', scheduledTaskId = null } = run
+    const { triggerType = 'manual', path = '', warnings = [], scheduledTaskId = null } = run
     const record = { logId: randomUUID(), userId: this.principalId(), appName, status, triggerType, path }
     const now = Date.now()
     this.database.transaction(connection => {
       connection
         .prepare(
           `INSERT INTO run_logs (
-             id, user_id, app_name, status, trigger_type, scheduled_task_id, log_path, created_at, updated_at
-           ) VALUES (@logId, @userId, @appName, @status, @triggerType, @scheduledTaskId, @path, @now, @now)`,
+             id, user_id, app_name, status, trigger_type, scheduled_task_id, log_path, warnings_json,
+             created_at, updated_at
+           ) VALUES (
+             @logId, @userId, @appName, @status, @triggerType, @scheduledTaskId, @path, @warningsJson, @now, @now
+           )`,
         )
-        .run({ ...record, scheduledTaskId, now })
+        .run({ ...record, scheduledTaskId, warningsJson: JSON.stringify(warnings), now })
       noteChange(connection, 'created', String(status), record, now)
     })
-    return { ...record, warnings: [], startTime: new Date(now).toISOString() }
+    return { ...record, warnings, startTime: new Date(now).toISOString() }
   }
 
   /** The latest run comes first. */
@@ -82,8 +85,8 @@ export class RunLogRepository {
     return this.database.read(connection => this.find(connection, 'id', logId))
   }
 
-  hasLogFile(path: string): boolean {
-    return this.database.read(connection => this.find(connection, 'log_path', path)) !== undefined
+  getRunLogByPath(path: string): RunLogRecord | undefined {
+    return this.database.read(connection => this.find(connection, 'log_path', path))
   }
 
   /** A run goes on when its user is signed out: it names the user whose record it is. */
@@ -101,8 +104,7 @@ export class RunLogRepository {
     })
   }
 
-  deleteRunLog(logId: string): void {
-    const userId = this.principalId()
+  deleteRunLog(logId: string, userId = this.principalId()): void {
     this.database.transaction(connection => {
       const { changes } = connection.prepare('DELETE FROM run_logs WHERE id = ? AND user_id = ?').run(logId, userId)
       if (changes > 0) noteChange(connection, 'deleted', 'deleted', { logId, userId }, Date.now())

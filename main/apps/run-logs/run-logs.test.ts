@@ -99,9 +99,13 @@ it('reads the log files of own runs and no others', async () => {
   const [own, other] = [join(folder, 'own.log'), join(folder, 'secret')]
   for (const path of [own, other]) writeFileSync(path, '日志')
   repository.createRunLog({ appName: 'A', path: own })
-  repository.createRunLog({ appName: 'B', path: join(folder, 'gone.log') })
+  repository.createRunLog({ appName: 'B', status: APP_STATUS.FAILED, path: join(folder, 'gone.log') })
+  repository.createRunLog({ appName: 'C', path: join(folder, 'queued.log') })
   const service = new RunLogService(repository)
   expect(await service.getLogDetail(own)).toEqual({ content: '日志', error: null })
+  expect(await service.getLogDetail(join(folder, 'queued.log'))).toMatchObject({
+    error: expect.stringContaining('排队'),
+  })
   for (const path of [other, join(folder, 'gone.log')]) {
     expect(await service.getLogDetail(path)).toEqual({ content: '', error: '日志文件不存在' })
   }

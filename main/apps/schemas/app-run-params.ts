@@ -12,7 +12,10 @@ export class AppRunParamsRepository {
   getAppRunParams(appCode: string, wkpCode: string): string | null {
     const stored = this.database.read(connection =>
       connection
-        .prepare<string[], string>('SELECT params_json FROM app_run_params WHERE app_id = ? AND workspace_id = ?')
+        .prepare<string[], string>(
+          `SELECT params_json FROM app_run_params JOIN workspaces ON workspaces.id = workspace_id
+           WHERE app_id = ? AND workspace_id = ? AND deleted_at IS NULL`,
+        )
         .pluck()
         .get(appCode, wkpCode),
     )

@@ -8,7 +8,7 @@ import type {
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import { type InstalledApp, readAppInstances, readInstalledApps } from './app-instance-rows'
 import { syncAppInstances } from './app-instance-sync'
-import { syncWorkspaces } from './workspace-sync'
+import { rebaseWorkspaceRoots, syncWorkspaces } from './workspace-sync'
 
 /** A partner that is gone from the cloud keeps its row, with its port, in case it comes back. */
 const IS_PRESENT = "workspace_kind = 'business' AND status <> 'deleted'"
@@ -27,15 +27,33 @@ export class WorkspaceCacheRepository {
   ) {}
 
   syncWorkspaces(workspaces: readonly WorkspaceCacheWorkspace[]): Promise<void> {
-    const owner = JSON.stringify(this.principalId())
+    const account = this.principalId()
     return this.inOrder(async () =>
       this.database.transaction(connection => {
         syncWorkspaces(connection, workspaces, this.deliveryRoot)
+        connection.prepare(`UPDATE workspaces SET account_id = ? WHERE ${IS_PRESENT}`).run(account)
         connection
           .prepare('INSERT OR REPLACE INTO app_meta (key, value_json, updated_at) VALUES (?, ?, ?)')
-          .run(LIST_OWNER, owner, Date.now())
+          .run(LIST_OWNER, JSON.stringify(account), Date.now())
       }),
     )
+  }
+
+  /** For a sign-in: another account's partners are gone until that account lists them again. */
+  forgetOtherAccounts(): void {
+    this.database.transaction(connection =>
+      connection
+        .prepare(
+          `UPDATE workspaces SET status = 'deleted', deleted_at = @now, updated_at = @now
+           WHERE ${IS_PRESENT} AND account_id <> @account`,
+        )
+        .run({ now: Date.now(), account: this.principalId() }),
+    )
+  }
+
+  /** For a moved workspace root. The folders with the user's files stay where they are. */
+  rebaseWorkspaceRoots(): void {
+    this.database.transaction(connection => rebaseWorkspaceRoots(connection, this.deliveryRoot))
   }
 
   syncAppInstances(instances: readonly WorkspaceCacheAppInstance[]): Promise<WorkspaceAppChanges> {

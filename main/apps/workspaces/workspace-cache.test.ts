@@ -42,6 +42,8 @@ describe('the list of partners', () => {
     expect(cache.isOfAnotherAccount()).toBe(false)
     account = 'bob'
     expect(cache.isOfAnotherAccount()).toBe(true)
+    cache.forgetOtherAccounts()
+    expect(codes()).toEqual([])
     await cache.syncWorkspaces([partner('W2')])
     expect(cache.isOfAnotherAccount()).toBe(false)
   })

@@ -91,7 +91,9 @@ export class WorkspaceService {
       const newRoot = resolve(newRootPath.trim())
       const oldRoot = this.workspaceRoot()
       const movedEntries = oldRoot ? await migrateWorkspaceRootContents(oldRoot, newRoot) : 0
-      return { setting: this.settings.setSetting({ workspace_root_path: newRoot }), movedEntries }
+      const setting = this.settings.setSetting({ workspace_root_path: newRoot })
+      this.cache.rebaseWorkspaceRoots()
+      return { setting, movedEntries }
     })
   }
 

@@ -30,8 +30,7 @@ export function syncWorkspaces(
   )
   const listedIds = workspaces.map(({ wkpCode, wkpName, wkpIcon, ownerDir }) => {
     const id = requireFilledText('wkpCode', wkpCode)
-    const rootPath = resolveUserVisibleWorkspacePath(ownerDir ?? '', deliveryRoot)
-    if (!rootPath) throw new Error(`Workspace ${id} is missing ownerDir`)
+    const rootPath = resolveWorkspaceRoot(id, ownerDir, deliveryRoot)
     const partner = { id, name: requireFilledText('wkpName', wkpName), rootPath, ownerDir, iconUrl: wkpIcon ?? null }
     if (isKnown.get(partner)) return id
     freeFolder(connection, rootPath, id, now)
@@ -49,6 +48,23 @@ export function syncWorkspaces(
     )
     .run({ now, listedIds: JSON.stringify(listedIds) })
   noteSyncCompleted(connection, 'business_workspace')
+}
+
+/** Names the partners' folders anew and lets all partners count as changed. Call it in a transaction. */
+export function rebaseWorkspaceRoots(connection: Connection, deliveryRoot: string): void {
+  const update = connection.prepare('UPDATE workspaces SET root_path = ?, updated_at = ? WHERE id = ?')
+  const partners = connection
+    .prepare<[], { id: string; ownerDir: string | null }>(
+      `SELECT id, owner_dir AS ownerDir FROM workspaces WHERE workspace_kind = 'business' AND status <> 'deleted'`,
+    )
+    .all()
+  for (const { id, ownerDir } of partners) update.run(resolveWorkspaceRoot(id, ownerDir, deliveryRoot), Date.now(), id)
+}
+
+function resolveWorkspaceRoot(id: string, ownerDir: string | null, deliveryRoot: string): string {
+  const rootPath = resolveUserVisibleWorkspacePath(ownerDir ?? '', deliveryRoot)
+  if (!rootPath) throw new Error(`Workspace ${id} is missing ownerDir`)
+  return rootPath
 }
 
 /** A partner takes its folder over from a local workspace, whose conversations stay; from another partner never. */

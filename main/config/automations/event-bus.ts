@@ -64,6 +64,12 @@ export class WorkspaceEventBus {
     this.#anyHandlers.delete(handler)
   }
 
+  /** Those of the event, or all of them: an empty bus need not be fed. */
+  getHandlerCount(event?: AutomationEvent): number {
+    if (event) return this.#handlers.get(event)?.size ?? 0
+    return [...this.#handlers.values()].reduce((count, { size }) => count + size, this.#anyHandlers.size)
+  }
+
   dispose(): void {
     this.#isDisposed = true
     this.#handlers.clear()

@@ -19,6 +19,11 @@ export class EventLogHandler {
     bus.onAny(this.handleEvent)
   }
 
+  /** Says in log lines where the events are. */
+  getLogPath(): string {
+    return `sqlite://workspace/${encodeURIComponent(this.#workspaceRootPath)}/automation-events`
+  }
+
   dispose(): void {
     this.#bus?.offAny(this.handleEvent)
     this.#bus = undefined

@@ -37,8 +37,11 @@ describe('an automation', () => {
     expect(due('* * * * *', 'Mars/Base')).toBe(false)
   })
 
-  it('gives a pattern up that no check recognises as slow', () => {
-    const matcher = `${'a?'.repeat(40)}${'a'.repeat(40)}$`
+  it.each([
+    ['is slow to match', `${'a?'.repeat(40)}${'a'.repeat(40)}$`],
+    ['is slow to optimise', `${'a?'.repeat(80)}${'a'.repeat(80)}$`],
+    ['is slow to compile', `${'('.repeat(3_000)}a${')?'.repeat(3_000)}b`],
+  ])('gives a pattern up that no check recognises and that %s', (_what, matcher) => {
     expect(matches('LabelAdd', { matcher }, { label: `${'a'.repeat(39)}b` })).toBe(false)
   })
 

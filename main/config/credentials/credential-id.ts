@@ -38,6 +38,8 @@ export interface StoredCredential {
   tokenType?: string
   clientId?: string
   clientSecret?: string
+  /** How the secret is sent to the token endpoint. */
+  clientAuth?: 'client_secret_basic' | 'client_secret_post'
   /** Where a Claude token came from, such as "native" after a refresh. */
   source?: string
   awsAccessKeyId?: string

@@ -69,6 +69,14 @@ it('keeps the earlier secret when a write fails', async () => {
   expect(await credentials.getLlmApiKey('main')).toBe('key-1')
 })
 
+it('leaves a file alone that can’t be read for a moment', async () => {
+  await credentials.setLlmApiKey('main', 'key-1')
+  await rename(file, `${file}.away`)
+  await mkdir(file)
+  await expect(new CredentialManager().setLlmApiKey('other', 'key-2')).rejects.toThrow('EISDIR')
+  expect(await readdir(join(folder, 'security'))).toEqual(['credentials.enc', 'credentials.enc.away'])
+})
+
 it('works again once the security folder is known', async () => {
   vi.stubEnv('KORVANE_SECURITY_HOME', '  ')
   await expect(credentials.getApiKey()).rejects.toThrow(

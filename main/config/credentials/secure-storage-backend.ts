@@ -17,6 +17,8 @@ interface OpenFile {
   salt?: Buffer
   /** The file exists but can't be opened: the next write must not destroy it. */
   isUnreadable: boolean
+  /** The disk or the system refused to read it. Its content may be sound. */
+  failure?: unknown
 }
 
 export function resolveSecurityHome(): string {
@@ -91,6 +93,7 @@ export class SecureStorageBackend {
   }
 
   async #save(file: OpenFile, credentials: CredentialDocument['credentials']): Promise<void> {
+    if (file.failure) throw file.failure
     const now = Date.now()
     const metadata = { createdAt: file.document?.metadata.createdAt ?? now, updatedAt: now }
     const document = { ...file.document, version: 1, credentials, metadata }
@@ -107,11 +110,19 @@ export class SecureStorageBackend {
 }
 
 async function readCredentialFile(path: string): Promise<OpenFile> {
+  let data: Buffer
   try {
-    return { path, ...openCredentialFile(await readFile(path)), isUnreadable: false }
+    data = await readFile(path)
+  } catch (failure) {
+    const isMissing = failure instanceof Error && 'code' in failure && failure.code === 'ENOENT'
+    if (isMissing) return { path, isUnreadable: false }
+    debug('[SecureStorage] Cannot read the credential file:', failure)
+    return { path, isUnreadable: false, failure }
+  }
+  try {
+    return { path, ...openCredentialFile(data), isUnreadable: false }
   } catch (error) {
-    const isMissing = error instanceof Error && 'code' in error && error.code === 'ENOENT'
-    if (!isMissing) debug('[SecureStorage] Cannot open the credential file:', error)
-    return { path, isUnreadable: !isMissing }
+    debug('[SecureStorage] Cannot open the credential file:', error)
+    return { path, isUnreadable: true }
   }
 }

@@ -131,7 +131,15 @@ describe('a start on an older configuration', () => {
 
 it.each<Record<string, unknown>>([
   { llmConnections: 'text', networkProxy: 7 },
-  { llmConnections: [null, {}, { slug: 'odd' }, { ...anthropic, models: [null], baseUrl: 7 }], spellCheck: 'yes' },
+  {
+    llmConnections: [
+      null,
+      {},
+      { slug: 'odd' },
+      { ...anthropic, models: [null, { id: 'claude-opus-4-6', name: 7 }], baseUrl: 7 },
+    ],
+    spellCheck: 'yes',
+  },
 ])('starts on a damaged configuration with what is left of it: %j', async damaged => {
   store(damaged)
   await start()

@@ -1,4 +1,4 @@
-import { repeatsRepetition } from '../regex-safety'
+import { matchAllInTime, repeatsRepetition } from '../regex-safety'
 
 export interface AutoLabelRuleCheck {
   valid: boolean
@@ -14,7 +14,7 @@ export function validateAutoLabelRule(pattern: string, flags?: string): AutoLabe
   try {
     regex = new RegExp(pattern, effectiveFlags)
     // With an empty alternative the pattern matches the empty text, and the match lists every capture group.
-    groupCount = (new RegExp(`${pattern}|`, effectiveFlags).exec('')?.length ?? 1) - 1
+    groupCount = (matchAllInTime(`${pattern}|`, effectiveFlags, '')[0]?.length ?? 1) - 1
   } catch (error) {
     const reason = error instanceof Error ? error.message : 'Unknown error'
     return { valid: false, errors: [`Invalid regex pattern: ${reason}`], warnings: [] }

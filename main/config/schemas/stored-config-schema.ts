@@ -50,7 +50,7 @@ export const LlmConnectionSchema = z.looseObject({
   providerType: LlmProviderTypeSchema,
   authType: LlmAuthTypeSchema,
   baseUrl: z.string().optional(),
-  models: z.array(z.union([z.string(), z.looseObject({ id: z.string() })])).optional(),
+  models: z.array(z.union([z.string(), z.looseObject({ id: z.string(), name: z.string().optional() })])).optional(),
   defaultModel: z.string().optional(),
   modelSelectionMode: z.enum(['automaticallySyncedFromProvider', 'userDefined3Tier']).optional(),
   customEndpoint: CustomEndpointSchema.optional(),

@@ -104,6 +104,10 @@ export const listSessionsPage = (workspaceRootPath: string, options?: SessionPag
 export const listSessions = (workspaceRootPath: string): SessionMetadata[] =>
   listSessionsPage(workspaceRootPath, { limit: LISTED_SESSIONS }).items
 
+/** The same without the archived ones. */
+export const listActiveSessions = (workspaceRootPath: string): SessionMetadata[] =>
+  listSessions(workspaceRootPath).filter(({ isArchived }) => !isArchived)
+
 /** A field given as `undefined` is removed; one that is not given stays. */
 export async function updateSessionMetadata(
   workspaceRootPath: string,

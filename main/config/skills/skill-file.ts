@@ -1,11 +1,13 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { LoadedSkill, SkillMetadata, SkillSource } from '../../../common/config/skill'
 import { errorText } from '../../../common/error-text'
 import { uniqueStrings } from '../../../common/unique-strings'
 import { splitFrontMatter } from '../../../platform/front-matter'
+import { resolveRealPath } from '../../../platform/real-path'
 import { log } from '../../logging/product-log'
+import { readJudgedFileSync } from '../../store/path-containment'
 import { findIconFile, validateIconValue } from '../files/icons'
 
 export const SKILL_FILE_NAME = 'SKILL.md'
@@ -64,7 +66,7 @@ export function readSkillFile(path: string): string {
   const file = statSync(path)
   if (!file.isFile()) throw new Error(`Not a file: ${path}`)
   assertSkillSize(file.size, path)
-  return readFileSync(path, 'utf8')
+  return readJudgedFileSync(resolveRealPath(path)).toString()
 }
 
 /** A slug is the name of a folder; anything that leads elsewhere names no skill. */

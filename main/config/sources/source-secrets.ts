@@ -49,7 +49,7 @@ export function holdsSecrets(config: FolderSourceConfig): boolean {
   return Boolean(api || mcp?.env || mcp?.headers)
 }
 
-/** A copy of the configuration with its private part back in place. */
+/** A copy of the configuration with its private part back in place. What stands in the configuration itself wins. */
 export function mergeSourceConfigSecrets(
   config: FolderSourceConfig,
   secrets?: SourcePrivateConfig | null,
@@ -81,7 +81,12 @@ function take<Block extends object, Key extends keyof Block>(
 
 function put<Block extends object>(block: Block | undefined, values: Partial<Block>): void {
   if (!block) return
-  Object.assign(block, Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)))
+  // An empty list was emptied by the user. An empty text is a field that a page can't show.
+  const isFree = (key: string) => (block[key as keyof Block] ?? '') === ''
+  Object.assign(
+    block,
+    Object.fromEntries(Object.entries(values).filter(([key, value]) => value !== undefined && isFree(key))),
+  )
 }
 
 const holdsAny = (block: object): boolean => Object.values(block).some(value => value !== undefined)

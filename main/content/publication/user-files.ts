@@ -1,11 +1,11 @@
 import { lstatSync } from 'node:fs'
-import { lstat } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
-import { resolveRealPath } from '../../../platform/real-path'
+import { lstat, stat } from 'node:fs/promises'
+import { join, relative, resolve } from 'node:path'
+import { isSensitiveAbsolutePath } from '../../permissions/fence/sensitive-paths'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import { streamDigestOfFile } from '../../store/file-assets/durable-files'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import { realPathInside } from '../../store/path-containment'
+import { realPathOrSame } from '../../store/path-containment'
 import { requireText, textOrNull } from '../../store/stored-values'
 import { findLiveWorkspace } from '../../store/workspace-lookup'
 import { KeyedQueue } from '../keyed-queue'
@@ -13,6 +13,9 @@ import { OF_WORKSET, SOURCE_PATH, selectAll, selectOne } from '../rows'
 import { numberedName, outputDisplayName } from '../session/file-names'
 import type { SqliteArtifactRepository } from './artifact-repository'
 import type { Artifact } from './records'
+
+/** Each delivery has the page list all of them again, and there may be thousands. */
+const SIZE_HOLDS_MS = 2_000
 
 /**
  * Decides what in people's folders is the program's own, and where a delivered file lies. Those are two facts: an
@@ -22,6 +25,8 @@ import type { Artifact } from './records'
 export class UserFiles {
   /** By folder: a name that was found free stays so until its copy is there. */
   private readonly placements = new KeyedQueue()
+  /** By artifact. */
+  private readonly sizes = new Map<string, { size?: number; until: number }>()
 
   constructor(
     private readonly database: DatabaseRuntime,
@@ -49,11 +54,25 @@ export class UserFiles {
 
   /** The real path of the user's file, whatever the user has made of it, as long as a file lies there. */
   find({ workspaceId, deliveryPath }: Artifact): string | undefined {
-    if (!deliveryPath || !lstatSync(deliveryPath, { throwIfNoEntry: false })?.isFile()) return undefined
-    // A command of the agent's may have put a link to a closed place on the way.
-    return resolveRealPath(deliveryPath) === deliveryPath
-      ? deliveryPath
-      : realPathInside(deliveryPath, this.resolveUserVisibleWorkspaceDirectory(workspaceId))
+    if (!deliveryPath) return undefined
+    const place = realPathOrSame(deliveryPath)
+    if (!lstatSync(place, { throwIfNoEntry: false })?.isFile()) return undefined
+    const folder = this.resolveUserVisibleWorkspaceDirectory(workspaceId)
+    const placeInFolder = resolve(realPathOrSame(folder), relative(folder, deliveryPath))
+    if (place === deliveryPath || place === placeInFolder) return place
+    // People move files to another disk and link them back. But a command of the agent's can make a link too.
+    return isSensitiveAbsolutePath(place, true, folder) ? undefined : place
+  }
+
+  /** Of the user's file, while it is there. */
+  async sizeOf(artifactId: string, deliveryPath: string | null): Promise<number | undefined> {
+    if (!deliveryPath) return undefined
+    const known = this.sizes.get(artifactId)
+    if (known && known.until > performance.now()) return known.size
+    const file = await stat(deliveryPath).catch(() => undefined)
+    const size = file?.isFile() ? file.size : undefined
+    this.sizes.set(artifactId, { size, until: performance.now() + SIZE_HOLDS_MS })
+    return size
   }
 
   async hasDeliveredBytes(artifact: Artifact): Promise<boolean> {

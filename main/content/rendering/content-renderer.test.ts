@@ -21,6 +21,7 @@ it.each([
 it('takes the styles and the body of a document, and gets through one without end tags', () => {
   expect(stylesAndBody('<head><STYLE a>x</Style></head><body b>y</body>z')).toBe('<STYLE a>x</Style>y')
   expect(stylesAndBody('<!DOCTYPE html><html><head>x</head><header>y</header></html>')).toBe('<header>y</header>')
+  expect(stylesAndBody('<p>1 < 2</p>x <meta <meta ')).toBe('<p>1 < 2</p>x ')
   for (const tag of ['<style ', '<style>', '<body>', '<head>', '<html ']) stylesAndBody(tag.repeat(1_000_000))
 })
 

@@ -24,7 +24,14 @@ export const page = (body: string): string =>
 export function stylesAndBody(html: string): string {
   const styles = [...elementsOf(html, 'style')].map(({ start, end }) => html.slice(start, end))
   const [body] = elementsOf(html, 'body')
-  return styles.join('\n') + (body?.content ?? withoutFrame(html))
+  return styles.join('\n') + withoutOpenTag(body?.content ?? withoutFrame(html))
+}
+
+/** A tag that the text never ends shows nothing, and would take the end of our page for its attributes. */
+function withoutOpenTag(html: string): string {
+  const lastEnd = html.lastIndexOf('>') + 1
+  const start = html.slice(lastEnd).search(/<[a-z/!?]/i)
+  return start < 0 ? html : html.slice(0, lastEnd + start)
 }
 
 function withoutFrame(html: string): string {

@@ -21,6 +21,8 @@ interface PresentedTarget {
   revisionId: string
   outputKey: string
   isActive: number
+  /** Of a managed file in the head. */
+  fileAssetId?: string
 }
 
 type HashedFile = OutputFile & { digest: ContentDigest; adopted: AdoptedFile }
@@ -69,17 +71,25 @@ export async function adoptFinalFiles(
   return results
 }
 
-/** The output of the session's worksets that has this path. Among several, the active workset's. */
+/**
+ * The output of the session's worksets that has this path. Among several results of runs, the newest; among others, the
+ * active workset's.
+ */
 function findPresentedTarget(services: ContentServices, actor: Actor, path: string): PresentedTarget | undefined {
   const targets = select<PresentedTarget>(
     services,
-    `SELECT ref.workspace_id, ref.workset_id, head_revision_id AS revision_id, output_key, is_active
+    `SELECT ref.workspace_id, ref.workset_id, head_revision_id AS revision_id, output_key, is_active, file_asset_id
      FROM workset_session_refs AS ref JOIN workspace_worksets AS workset ON workset.id = ref.workset_id
      JOIN workset_outputs AS output ON output.workset_id = ref.workset_id
-     WHERE ref.workspace_id = @workspaceId AND session_id = @sessionId AND ${SOURCE_PATH} = @path`,
+     LEFT JOIN workset_revision_assets AS file
+       ON file.revision_id = head_revision_id AND file.role = 'content' AND logical_key = @path
+     LEFT JOIN file_assets AS asset ON asset.id = file_asset_id
+     WHERE ref.workspace_id = @workspaceId AND session_id = @sessionId AND ${SOURCE_PATH} = @path
+     ORDER BY asset.created_at DESC, asset.rowid DESC`,
     { ...actor, path },
   )
-  const target = targets.find(({ isActive }) => isActive || targets.length === 1)
+  const areResults = targets.every(({ fileAssetId }) => fileAssetId && isProducedByRun(services, { fileAssetId }))
+  const target = targets.find(({ isActive }) => areResults || isActive || targets.length === 1)
   if (!target && targets.length > 0) throw new Error(`Final file is ambiguous in this Session: ${path}`)
   return target
 }

@@ -3,7 +3,7 @@ import { findContentFile, readContentFile, resolveContentFile, resolveSourceProj
 import { ContentRuns } from './content-runs'
 import type { ContentServiceOptions, ContentServices } from './content-services'
 import { applyControlledChange } from './controlled-change'
-import { listDeliveries } from './deliveries'
+import { listDeliveries, listDeliveriesForUser } from './deliveries'
 import { applyDeclaredFiles, applyExecutionOutputs } from './execution-outputs'
 import { getWorksetHistory } from './history'
 import { presentFiles } from './present-files'
@@ -54,6 +54,7 @@ export class WorkspaceContentSessionService {
   readonly publish = this.offer(publish)
 
   readonly listDeliveries = this.offer(listDeliveries)
+  readonly listDeliveriesForUser = this.offer(listDeliveriesForUser)
   readonly readContentFile = this.offer(readContentFile)
   readonly findContentFile = this.offer(findContentFile)
   readonly resolveContentFile = this.offer(resolveContentFile)

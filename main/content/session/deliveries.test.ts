@@ -192,8 +192,10 @@ it('opens, reads and describes what the user has made of a delivery, and the saf
     size: 8,
     revision: sha256('my final'),
   })
+  const sizes = async () => (await content.service.listDeliveriesForUser({ workspaceId: 'w1' })).map(({ size }) => size)
+  expect(await sizes()).toEqual([8])
 
-  // Neither another conversation's file of that name, nor what a command has linked to, is this delivery.
+  // Another conversation's file of that name is not this delivery.
   rmSync(content.at('w1/a.md'))
   await content.service.presentFiles({
     ...content.actor,
@@ -202,11 +204,26 @@ it('opens, reads and describes what the user has made of a delivery, and the saf
     sourceScopes: content.sourceScopes,
   })
   expect([textAt('w1/a.md'), await open(artifactId)]).toEqual(['other', 'draft'])
-  const [linked] = await content.present(content.write('w1/notes/b.md', 'notes'))
+
+  // The user has moved these and linked them back. A command's link opens nothing that is closed to the agent.
+  const [inFolder, alone] = await content.present(content.write('w1/notes/b.md'), content.write('w1/c.md', 'notes'))
   renameSync(content.at('w1/notes'), content.at('elsewhere'))
   symlinkSync(content.at('elsewhere'), content.at('w1/notes'))
-  content.write('elsewhere/b.md', 'closed')
-  expect(await open(linked?.artifactId)).toBe('notes')
+  content.write('elsewhere/b.md', 'more notes')
+  expect(await open(inFolder?.artifactId)).toBe('more notes')
+  for (const [place, text] of [
+    ['elsewhere/c.md', 'more notes'],
+    ['elsewhere/.env', 'notes'],
+  ] as const) {
+    rmSync(content.at('w1/c.md'))
+    symlinkSync(content.write(place, 'more notes'), content.at('w1/c.md'))
+    expect(await open(alone?.artifactId)).toBe(text)
+  }
+  const [named] = await content.present(content.write('w1/token.md', 'draft'))
+  renameSync(content.at('w1'), content.at('disk'))
+  symlinkSync(content.at('disk'), content.at('w1'))
+  content.write('disk/token.md', 'my final')
+  expect(await open(named?.artifactId)).toBe('my final')
 })
 
 it('delivers files whatever they are called', async () => {
@@ -290,6 +307,19 @@ it('takes a name for an app’s new result, not for the older file in the partne
   expect([textAt('w1/table.csv'), count('workset_revisions')]).toEqual(['tuesday', 2])
 })
 
+it('takes a name for the newest result of several runs, wherever they lie', async () => {
+  const applied = new Set<string | undefined>()
+  for (const text of ['old', 'new']) {
+    const files = [{ displayName: 'table.csv', sourcePath: content.write('run/1', text) }]
+    const run = { ...content.actor, operationId: text, origin: 'app', files } as const
+    for (const { worksetId } of await content.service.applyDeclaredFiles(run)) applied.add(worksetId)
+    await content.present(content.write(`data/${text}.md`))
+  }
+  expect(applied.size).toBe(2)
+  await content.present('table.csv')
+  expect(textAt('w1/table.csv')).toBe('new')
+})
+
 it('makes pictures side by side under one root, and costs the user no earlier file', async () => {
   await content.present(content.write('w1/report.md'))
   for (const name of ['a', 'b']) content.write(`${name}/${name}.png`)
@@ -327,6 +357,7 @@ it('refuses what is no final file, and stores nothing', async () => {
   const good = content.write('data/a.md')
   mkdirSync(content.at('w1'))
   symlinkSync(secret, content.at('w1/link.txt'))
+  if (process.platform === 'linux') writeFileSync(Buffer.from(`${content.at('w1')}/\xb2\xe2\xca\xd4.txt`, 'latin1'), '')
   symlinkSync(content.at('elsewhere'), content.at('w1/folder'))
   const cases: [string[], string][] = [
     [[content.at('w1/link.txt')], 'Final path is not a regular file'],
@@ -335,6 +366,7 @@ it('refuses what is no final file, and stores nothing', async () => {
     [[content.at('w1/folder/secret.txt')], 'Final file escapes authorized source locations'],
     [[secret], 'Final file escapes authorized source locations'],
     [[content.write('w1/.env')], 'Final file path must be Workspace-relative: .env'],
+    ...(process.platform === 'linux' ? [[['测试.txt'], 'Rename it to a readable name'] as [string[], string]] : []),
     [['../elsewhere/secret.txt'], 'Final file path must be Workspace-relative'],
     [[content.write('w1/a.md')], 'Final files have the same delivery name: a.md'],
     [Array.from({ length: 32 }, (_, index) => `${index}.md`), 'At most 32 final files can be presented at once'],

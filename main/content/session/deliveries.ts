@@ -4,6 +4,7 @@ import type { RevisionOutput } from '../../../common/content/worksets'
 import { requireText } from '../../store/stored-values'
 import type { Artifact } from '../publication/records'
 import { isoTime, SOURCE_PATH } from '../rows'
+import { severalAtOnce } from '../several-at-once'
 import { UNKNOWN_MEDIA_TYPE } from '../worksets/records'
 import type { ContentServices } from './content-services'
 import { outputDisplayName } from './file-names'
@@ -25,12 +26,13 @@ type DeliveryRow = [
   mimeType: string | null,
   size: number,
   sourcePath: string,
+  userPath: string | null,
 ]
 
 // The chat page asks again at every notice of a change, so this is a single query, and its rows are plain lists.
 const DELIVERIES = `
   SELECT artifact.id, artifact.workset_id, revision_id, artifact.output_key, artifact.status, artifact.created_at,
-    available_at, mime_type, COALESCE(size, 0), COALESCE(NULLIF(${SOURCE_PATH}, ''), relative_path)
+    available_at, mime_type, COALESCE(size, 0), COALESCE(NULLIF(${SOURCE_PATH}, ''), relative_path), delivery_path
   FROM artifacts AS artifact JOIN file_assets AS file ON file.id = file_asset_id
   JOIN workset_outputs AS output ON output.workset_id = artifact.workset_id AND output.output_key = artifact.output_key
   WHERE artifact.workspace_id = @workspaceId
@@ -42,7 +44,25 @@ const DELIVERIES = `
   ORDER BY artifact.created_at DESC, artifact.id DESC`
 
 /** The newest delivery of each output, whatever became of it; newest first. */
-export function listDeliveries({ database }: ContentServices, query: DeliveryQuery): DeliverySummary[] {
+export const listDeliveries = (services: ContentServices, query: DeliveryQuery): DeliverySummary[] =>
+  newestDeliveries(services, query).map(toSummary)
+
+/** The same with the sizes of the files that open: the user may have gone on writing. */
+export async function listDeliveriesForUser(
+  services: ContentServices,
+  query: DeliveryQuery,
+): Promise<DeliverySummary[]> {
+  const rows = newestDeliveries(services, query)
+  const sizes = new Map<string, number>()
+  await severalAtOnce(rows, async row => {
+    const [artifactId] = row
+    const size = await services.userFiles.sizeOf(artifactId, row[10])
+    if (size !== undefined) sizes.set(artifactId, size)
+  })
+  return rows.map(toSummary).map(summary => ({ ...summary, size: sizes.get(summary.artifactId) ?? summary.size }))
+}
+
+function newestDeliveries({ database }: ContentServices, query: DeliveryQuery): DeliveryRow[] {
   const { worksetId = null, revisionId = null, outputKey = null, sessionId = null } = query
   const filters = { workspaceId: requireText('workspaceId', query.workspaceId), worksetId, revisionId, outputKey }
   const rows = database.read(connection =>
@@ -51,10 +71,10 @@ export function listDeliveries({ database }: ContentServices, query: DeliveryQue
       .raw()
       .all({ ...filters, sessionId }),
   )
-  const newest = new Map<string, DeliverySummary>()
+  const newest = new Map<string, DeliveryRow>()
   for (const row of rows) {
     const output = `${row[1]}:${row[3]}`
-    if (!newest.has(output)) newest.set(output, toSummary(row))
+    if (!newest.has(output)) newest.set(output, row)
   }
   return [...newest.values()]
 }

@@ -34,7 +34,9 @@ export interface OutputFile {
 }
 
 /** A commit holds up the whole program, the longer the more files it brings. */
-const FILES_A_REVISION = 128
+const FILES_A_REVISION = 64
+/** Each revision also lists all files of the one before it. */
+const REVISIONS_A_WORKSET = 16
 
 const SCAN_REFUSALS = {
   link: 'Execution output is a symbolic link',
@@ -53,7 +55,7 @@ export function applyExecutionOutputs(services: ContentServices, input: Executio
   )
 }
 
-/** The files of an app's run enter one revision together. The n-th output belongs to the n-th file. */
+/** The files of an app's run enter few revisions, one as a rule. The n-th output belongs to the n-th file. */
 export async function applyDeclaredFiles(services: ContentServices, input: DeclaredFiles): Promise<AppliedOutput[]> {
   if (input.files.length === 0) return []
   const freeName = distinctNames()
@@ -62,7 +64,9 @@ export async function applyDeclaredFiles(services: ContentServices, input: Decla
     const outputs: AppliedOutput[] = []
     for (let number = 0; outputs.length < files.length; number++) {
       const batch = files.slice(outputs.length, outputs.length + FILES_A_REVISION)
-      const operation = { ...input, root, operationId: `${input.operationId}:${number}`, mayRename: true }
+      const forceNewWorkset = number > 0 && number % REVISIONS_A_WORKSET === 0
+      const operationId = `${input.operationId}:${number}`
+      const operation = { ...input, root, operationId, mayRename: true, forceNewWorkset }
       const applied = await applyOutputFiles(services, operation, async () => {
         const sources: OutputFile[] = []
         for (const { path, sourcePath, displayName } of batch) {

@@ -1,6 +1,9 @@
-import { lstat, realpath, stat } from 'node:fs/promises'
-import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isUtf8 } from 'node:buffer'
+import { lstat, readdir, realpath, stat } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { FinalFileSourceScope } from '../../tools/workspace-server/workspace-tool-callbacks'
+
+const GBK = new TextDecoder('gb18030')
 
 /** A file that the agent names as a result. */
 export interface FinalFile {
@@ -60,6 +63,16 @@ async function findEntry(value: string, placeOf: (path: string) => string, plain
   return undefined
 }
 
+/** Linux keeps names as bytes, and those out of a Chinese archive may be GBK. No path of ours leads to such a file. */
+async function refuseForeignName(place: string): Promise<undefined> {
+  const names = await readdir(dirname(place), { encoding: 'buffer' }).catch(() => [])
+  const isMeant = (name: Buffer) => [String(name), GBK.decode(name)].includes(basename(place))
+  if (names.every(name => isUtf8(name) || !isMeant(name))) return undefined
+  throw new Error(
+    `The name of this file is not written in UTF-8: ${basename(place)}. Rename it to a readable name (\`mv\` with a pattern that fits it), and present it by that.`,
+  )
+}
+
 /** A file's path in the workset. */
 function logicalPath(value: string): string {
   const path = value
@@ -79,7 +92,10 @@ async function fromScope(value: string, scopes: readonly FinalFileSourceScope[])
   if (scopes.length === 0) throw new Error('Absolute final file paths require an authorized source location')
   if (scopes.length > 64) throw new Error('Too many final file source locations')
   const found = await findEntry(value, path => resolve(path))
-  if (!found) throw new Error(`Final file does not exist: ${value}`)
+  if (!found) {
+    await refuseForeignName(resolve(value.trim()))
+    throw new Error(`Final file does not exist: ${value}`)
+  }
   if (!found.entry.isFile()) throw new Error(`Final path is not a regular file: ${value}`)
   const sourcePath = await realpath(found.place)
 
@@ -122,7 +138,7 @@ async function findInFolder(folder: string, value: string, plain: string) {
   const found = await findEntry(value, path => join(root, path), plain).catch(
     failAs(`Final Workspace file does not exist: ${plain}`),
   )
-  if (!found) return undefined
+  if (!found) return refuseForeignName(join(root, plain))
   if (!found.entry.isFile()) return { path: plain, refusal: `Final Workspace path is not a regular file: ${plain}` }
   const sourcePath = await realpath(found.place)
   if (!isPathInside(root, sourcePath)) throw new Error(`Final Workspace file escapes the Workspace: ${plain}`)

@@ -64,8 +64,10 @@ export function buildStagedDeclarations(
 export const managedName = (path: string, position: number): string =>
   canBeManaged(path) ? path : `${position}/${safeFileName(path)}`
 
-export const isProducedByRun = ({ files }: ContentServices, { fileAssetId }: RevisionAssetRef): boolean =>
-  files.get(fileAssetId).relativePath.startsWith(`${SEALED_COPIES_FOLDER}/`)
+export const isProducedByRun = (
+  { files }: ContentServices,
+  { fileAssetId }: Pick<RevisionAssetRef, 'fileAssetId'>,
+): boolean => files.get(fileAssetId).relativePath.startsWith(`${SEALED_COPIES_FOLDER}/`)
 
 /** Such a file is about to be presented, and has to be in the head for that. */
 function awaitsDelivery(services: ContentServices, workspaceId: string, worksetId: string, file: RevisionAssetRef) {

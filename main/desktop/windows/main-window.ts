@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { App_Name } from '../../../common/app-constants'
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { desktopShell, type ShellWindow } from '../../../platform/desktop-shell/main'
@@ -34,6 +35,7 @@ export class MainWindow {
       minHeight: SIZE.height,
       ...(app.platform === 'darwin' ? { hiddenTitleBar: { buttonPosition: { x: 13, y: 10 } } } : { frame: false }),
       show: false,
+      placeFile: join(app.path('userData'), 'window.json'),
       icon: appIconFile(),
       page: {
         bridgeScript: bridgeScriptFile(),

@@ -108,6 +108,19 @@ export class SqliteExecutionRunRepository {
     return this.database.read(connection => findRun(connection, ...ids))
   }
 
+  /** A root run with all that works below it, oldest first. */
+  listTree(workspaceId: string, rootExecutionRunId: string): ExecutionRun[] {
+    const ids = [
+      requireText('workspaceId', workspaceId),
+      requireText('rootExecutionRunId', rootExecutionRunId),
+    ] as const
+    const query = `SELECT * FROM execution_runs
+                   WHERE workspace_id = ? AND root_execution_run_id = ? ORDER BY created_at, id`
+    return this.database
+      .read(connection => connection.prepare<[string, string], ExecutionRunRow>(query).all(...ids))
+      .map(toExecutionRun)
+  }
+
   /** Moves a run on. Output and error are replaced: what the call leaves out is gone. */
   transition(
     workspaceId: string,

@@ -59,6 +59,19 @@ describe('a run', () => {
     ])
   })
 
+  it('lists its tree, oldest first', () => {
+    create()
+    for (const [id, second] of [
+      ['b', 2],
+      ['a', 2],
+      ['c', 1],
+    ] as const) {
+      create({ id, rootExecutionRunId: 'root', parentExecutionRunId: 'root', createdAt: at(second) })
+    }
+    create({ id: 'other' })
+    expect(runs.listTree('ws', 'root').map(({ id }) => id)).toEqual(['root', 'c', 'a', 'b'])
+  })
+
   it('can be cancelled before it starts', () => {
     create()
     const cancelled = runs.transition('ws', 'root', 'cancelled', at(1))

@@ -76,6 +76,10 @@ export class DigitalHumanRuntimeService {
     return { matched: true, session: this.ensureSession(request) }
   }
 
+  startOrResume(request: RuntimeSessionRequest): EnsureSessionResult {
+    return this.startIfMatched(request).session
+  }
+
   listRoleMemory(sessionId: string, filter?: RuntimeMemoryFilter): RoleMemory[] {
     return this.runtimeService.listRoleMemory(sessionId, filter)
   }

@@ -21,4 +21,12 @@ export class RuntimePromptSnapshotRepository {
     const snapshot = snapshots.get(snapshotId)
     return snapshot?.sessionId === sessionId ? structuredClone(snapshot) : null
   }
+
+  /** Newest first. */
+  listBySession(sessionId: string): RuntimePromptSnapshot[] {
+    return [...snapshots.values()]
+      .filter(snapshot => snapshot.sessionId === sessionId)
+      .sort((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
+      .map(snapshot => structuredClone(snapshot))
+  }
 }

@@ -32,14 +32,12 @@ export function registerAuthIpc(services: AccountServices): void {
     authService.clearProfile()
   }
 
+  const logModelFailure = (error: unknown) =>
+    log.error('[cloud-llm-main] auth:set-profile managed LLM bootstrap failed', errorText(error))
   const renewAccountModel = async () => {
-    try {
-      await accountModel.clearServerManagedLlmAccess()
-      await accountModel.ensureServerManagedLlmConnection('auth:set-profile')
-    } catch (error) {
-      const reason = errorText(error)
-      log.error('[cloud-llm-main] auth:set-profile managed LLM bootstrap failed', reason)
-    }
+    await accountModel.clearServerManagedLlmAccess().catch(logModelFailure)
+    // The sign-in doesn't wait for a slow cloud. Whoever needs the model joins this request.
+    accountModel.ensureServerManagedLlmConnection('auth:set-profile').catch(logModelFailure)
   }
 
   setAuthExpiredHandler(token => {

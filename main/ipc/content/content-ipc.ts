@@ -98,7 +98,8 @@ export function registerWorkspaceContentIpc(
       if (!delivery) throw new Error('Published delivery read model is unavailable')
       return { ok: result.ok, status: result.status, delivery, replayed: result.replayed }
     },
-    listDeliveries: (_, command) => content.listDeliveries({ ...read(command, DELIVERIES), sessionId: undefined }),
+    listDeliveries: (_, command) =>
+      content.listDeliveriesForUser({ ...read(command, DELIVERIES), sessionId: undefined }),
     readFile: (_, command) => content.readContentFile(read(command, { reference: fileReference, mode: readMode })),
     openFile: (_, command) => showUserFile(findFile(command), openOrShow),
     revealFile: (_, command) => showUserFile(findFile(command), file => revealLocalFile(file.absolutePath)),

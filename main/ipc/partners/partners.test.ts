@@ -57,6 +57,7 @@ it('tells every window which agent changed, and keeps quiet when none did', asyn
     database,
     files,
     sessions: { ...sessions, sendMessage: vi.fn() },
+    profile: () => null,
     partners: () => service,
     findPartnerCode: folder => (folder === root ? 'W1' : null),
   })

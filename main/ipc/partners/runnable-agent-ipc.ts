@@ -1,6 +1,6 @@
 import { runnableAgent } from '../../../common/ipc/channels/partners'
 import { pushes } from '../../../common/ipc/channels/pushes'
-import { handleFamily } from '../../desktop/handle-family'
+import { handleFamily, sessionGuard } from '../../desktop/handle-family'
 import { pushToWindows } from '../../desktop/push'
 import { createLogger } from '../../logging/debug-logger'
 import { shortLogHash } from '../../logging/log-hash'
@@ -18,7 +18,11 @@ export function registerRunnableAgentIpc(service: RunnableAgentService): void {
     validateManifest: (_, manifest) => service.validateManifest(manifest),
     validateSkill: (_, skill) => service.validateSkill(skill),
     listRunsBySession: (_, sessionId) => service.listRunsBySession(sessionId),
-    getRun: (_, runId) => service.getRun(runId),
+    getRun(_context, runId) {
+      const run = service.getRun(runId)
+      if (run) sessionGuard.reach()(run.sessionId)
+      return run
+    },
     listAgents: (_context, root) => (root ? service.listAgentsForWorkspace(root) : service.listAgents()),
     getAgent: (_context, slug, root) => (root ? service.getAgentForWorkspace(root, slug) : service.getAgent(slug)),
     readAgent: (_context, root, slug) => service.readAgentStrict(root, slug),

@@ -5,13 +5,17 @@ import {
   loadRawDefaultPermissions,
   loadRawWorkspacePermissions,
 } from '../../config/permission-rules/rule-sets'
+import { announceProxy } from '../../desktop/announce-proxy'
 import { handleFamily } from '../../desktop/handle-family'
 import type { AiSessionService } from '../../partners/facade/ai-session-service'
 
 export function registerDesktopSettingsIpc(workspaces: Pick<AiSessionService, 'getWorkspaceOrThrow'>): void {
   handleFamily(desktopSettings, {
     getNetworkProxySettings: () => getShownProxySettings() ?? null,
-    setNetworkProxySettings: (_context, settings) => setNetworkProxySettings(settings),
+    setNetworkProxySettings: (_context, settings) => {
+      setNetworkProxySettings(settings)
+      announceProxy()
+    },
     getDefaultPermissionsConfig: () => ({
       config: loadRawDefaultPermissions(),
       path: getBundledDefaultPermissionsPath(),

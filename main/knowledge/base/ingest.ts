@@ -1,7 +1,7 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
-import { join, parse, resolve } from 'node:path'
+import { mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { join, parse, relative, resolve } from 'node:path'
 import type { KnowledgeExtraction, KnowledgeLabelling } from '../../../common/knowledge/records'
-import { isRealPathWithinDirectory } from '../../store/path-containment'
+import { realPathInside } from '../../store/path-containment'
 import { contentHash, createPageId, createSourceId, slugOf, stableHash } from './identifiers'
 import { deleteKnowledgeOwnedFiles, RELATIVE_PATHS, relativePathFrom, uniquePath } from './layout'
 import {
@@ -31,12 +31,14 @@ import { type KnowledgeSourceReading, readSource, userSafeKnowledgeReason } from
 /** Leaves room for a date before the slug, and a number and ".md" behind it. */
 const MAX_SLUG_BYTES = 234
 /** Rises when the readers give another text than before. */
-export const READERS = 2
+export const READERS = 3
 const STAGES = { uploaded: 'intake', local_parsing: 'extract', cloud_parsing: 'extract', indexing: 'index' } as const
 
 /** The three paths lie in the caller's workspace. */
 export interface KnowledgeIngestInput extends KnowledgeExtraction, Partial<KnowledgeLabelling> {
   sourcePath?: string
+  /** All links of `sourcePath` were followed when it was judged, so it must not lead through one. */
+  isWithoutLinks?: boolean
   originalSourcePath?: string
   extractedPath?: string
   url?: string
@@ -49,25 +51,26 @@ export interface KnowledgeIngestInput extends KnowledgeExtraction, Partial<Knowl
 
 export type KnowledgeIngestResult = ReturnType<typeof ingestKnowledgeSource>
 
-/** The absolute path, if it is in the workspace also after following links. */
-export function assertInside(workspaceRoot: string, path: string): string {
+/** The absolute path and where it leads, if both are in the workspace. */
+function placeInside(workspaceRoot: string, path: string): { path: string; realPath: string } {
   const absolutePath = resolve(workspaceRoot, path)
-  if (isRealPathWithinDirectory(absolutePath, workspaceRoot)) return absolutePath
+  const realPath = realPathInside(absolutePath, workspaceRoot)
+  if (realPath !== undefined) return { path: absolutePath, realPath }
   throw new Error(`Path is outside the current workspace: ${absolutePath}`)
 }
 
 /** Adds a file of the workspace to the knowledge base below `root`, in the place of an earlier state of that file. */
 export function ingestKnowledgeSource(root: string, input: KnowledgeIngestInput, workspaceRoot = root) {
-  const path = resolveSourcePath(workspaceRoot, input)
+  const { path, realPath } = findSource(workspaceRoot, input)
   const inWorkspace = (given: string | undefined) =>
-    given?.trim() ? relativePathFrom(workspaceRoot, assertInside(workspaceRoot, given.trim())) : undefined
+    given?.trim() ? relativePathFrom(workspaceRoot, placeInside(workspaceRoot, given.trim()).path) : undefined
   const origins = {
     sourcePath: relativePathFrom(root, path),
     originalSourcePath: inWorkspace(input.originalSourcePath),
     extractedPath: inWorkspace(input.extractedPath),
   }
-  const { size, mtimeMs } = statSync(path)
-  const reading = readSource(path, origins.extractedPath !== undefined)
+  const { size, mtimeMs } = statSync(realPath)
+  const reading = readSource(path, realPath, origins.extractedPath !== undefined)
   // A manifest that can't be read fails the ingest here, before anything is written.
   readKnowledgeManifest(root)
   ensureKnowledgeLayout(root)
@@ -137,8 +140,14 @@ export function ingestKnowledgeSource(root: string, input: KnowledgeIngestInput,
   }
 }
 
-function resolveSourcePath(workspaceRoot: string, { sourcePath, url }: KnowledgeIngestInput): string {
-  if (sourcePath?.trim()) return assertInside(workspaceRoot, sourcePath.trim())
+function findSource(workspaceRoot: string, { sourcePath, url, isWithoutLinks }: KnowledgeIngestInput) {
+  if (sourcePath?.trim()) {
+    const place = placeInside(workspaceRoot, sourcePath.trim())
+    const ownPlace = () => join(realpathSync.native(workspaceRoot), relative(workspaceRoot, place.path))
+    if (isWithoutLinks && place.realPath !== ownPlace())
+      throw new Error(`${place.path} was exchanged before it was read`)
+    return place
+  }
   throw new Error(
     url?.trim() ? '当前本地知识导入仅支持本机文件，请先保存网页内容后再导入。' : '请提供要导入的本地文件。',
   )

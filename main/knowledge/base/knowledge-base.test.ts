@@ -72,6 +72,13 @@ it('shows the answer in a long section, and not its heading', () => {
   expect(snippets('员工手册')).not.toContain('# 员工手册')
 })
 
+it('shows more than one part of a short document', () => {
+  const clauses = (from: number) =>
+    Array.from({ length: 15 }, (_, number) => `第${from + number}条双方应当按照约定履行各自的义务。`).join('')
+  ingest('合同.txt', `每个月应付的租金逾期，按日计息。${clauses(1)}租金为18500元。${clauses(16)}`)
+  expect(snippets('每个月租金多少').join()).toContain('18500元')
+})
+
 it('filters by labels, tags and scope', () => {
   ingest('a.md', '退货政策 one', { labels: ['售后'], tags: { docType: ['FAQ'] } })
   const { source } = ingest('b.md', '退货政策 two')
@@ -132,6 +139,9 @@ it('writes nothing for a path outside, or beside a manifest that cannot be read'
   for (const sourcePath of ['../secret.txt', 'link/secret.txt', join(folder, 'secret.txt')]) {
     expect(() => ingestKnowledgeSource(root, { sourcePath })).toThrow('outside the current workspace')
   }
+  writeFileSync(join(root, '.env'), 'secret')
+  symlinkSync(join(root, '.env'), join(root, 'notes.md'))
+  expect(() => ingestKnowledgeSource(root, { sourcePath: 'notes.md', isWithoutLinks: true })).toThrow('was exchanged')
   ingest('a.md', 'one')
   const files = listFiles(root, RELATIVE_PATHS.wiki)
   writeFileSync(join(root, RELATIVE_PATHS.manifest), '{"kind":"workspace.knowledge","version":1}')

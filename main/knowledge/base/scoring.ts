@@ -28,6 +28,8 @@ const CANDIDATES = 60
 const CANDIDATES_OF_PAGE = 12
 /** What each further passage of a document loses, so that the others are heard. */
 const LOSS_OF_NEXT = 0.07
+/** The same for a further part of a passage. */
+const LOSS_OF_PART = 0.25
 
 /** What is shown of a text: a model reads no more of it. */
 const SNIPPET_LENGTH = 260
@@ -124,22 +126,38 @@ export function findBestChunks(
     for (const candidate of ofPage) keepBest(candidates, candidate, CANDIDATES)
   }
 
-  return candidates
-    .map(({ page, chunk, points, pieces: found, matchedLabels, matchedTags }) => {
-      const { snippet, worth: shown } = bestPart(finder, worth, chunk)
-      const score =
-        (points + (POINTS.wholeQuestion * shown) / wholeWorth) / 2 +
-        (lower(chunk.headingPath).includes(phrase) ? POINTS.phraseInHeading : 0) +
-        (chunk.lowerText.includes(phrase) ? POINTS.phraseInText : 0)
-      return { page, chunk, score, hasPieces: found > 0, snippet, matchedLabels, matchedTags }
-    })
-    .sort((one, other) => other.score - one.score)
+  const showPart = (candidate: Candidate, shown: readonly string[]): ScoredChunk => {
+    const { page, chunk, points, pieces: found, matchedLabels, matchedTags } = candidate
+    const part = bestPart(finder, worth, chunk, shown)
+    const score =
+      (points + (POINTS.wholeQuestion * part.worth) / wholeWorth) / 2 +
+      (lower(chunk.headingPath).includes(phrase) ? POINTS.phraseInHeading : 0) +
+      (chunk.lowerText.includes(phrase) ? POINTS.phraseInText : 0)
+    return { page, chunk, score, hasPieces: found > 0, snippet: part.snippet, matchedLabels, matchedTags }
+  }
+  const best = candidates
+    .map(candidate => showPart(candidate, []))
+    .sort(byScore)
     .filter(isNewAmong())
     .map(lessForNext())
-    .sort((one, other) => other.score - one.score)
+    .sort(byScore)
+    .slice(0, limit)
+  // A short document is a single chunk, and may answer in another part than the one that has most of the question.
+  for (const { chunk, score } of best) {
+    const candidate = best.length < 2 * limit && candidates.find(other => other.chunk === chunk)
+    if (!candidate) break
+    const shown = best.flatMap(other => (other.chunk === chunk ? other.snippet : []))
+    const next = showPart(candidate, shown)
+    if (next.snippet) best.push({ ...next, score: Math.min(next.score, score) * (1 - LOSS_OF_PART) })
+  }
+  return best
+    .sort(byScore)
+    .filter(isNewAmong())
     .slice(0, limit)
     .map(scored => ({ ...scored, score: Math.max(1, Math.round(scored.score)) }))
 }
+
+const byScore = (one: ScoredChunk, other: ScoredChunk): number => other.score - one.score
 
 function worthOfHits(hits: Uint8ClampedArray, row: number, worth: Float64Array, damping: number): number {
   let sum = 0
@@ -236,11 +254,25 @@ function pointsOfPage(
   return { points, matchedLabels, matchedTags }
 }
 
-/** The part of a text in which the rarest pieces stand together. A heading has nearly always some, and is no answer. */
-function bestPart(finder: PieceFinder, worth: Float64Array, { text, headingPath }: PageChunk) {
+/**
+ * The part of a text in which the rarest pieces stand together, outside of what is shown already. A heading has nearly
+ * always some, and is no answer.
+ */
+function bestPart(
+  finder: PieceFinder,
+  worth: Float64Array,
+  { text, headingPath }: PageChunk,
+  shown: readonly string[],
+) {
   const [firstLine = ''] = text.split('\n', 1)
   const body = (headingPath.endsWith(firstLine) && text.slice(firstLine.length).trim()) || text
-  const hits = finder.find(lower(body))
+  const isShown = (place: number) =>
+    shown.some(snippet => {
+      const start = body.indexOf(snippet)
+      return start < 0 || (place >= start && place < start + snippet.length)
+    })
+  const hits = finder.find(lower(body)).filter(({ place }) => !isShown(place))
+  if (shown.length > 0 && hits.length === 0) return { worth: 0, snippet: '' }
   let best = { worth: 0, place: 0, reach: 0, row: '' }
   let rowEnd = 0
   for (const [first, { place }] of hits.entries()) {

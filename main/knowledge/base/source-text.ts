@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
 import { endingsOf, fileEnding } from '../../../common/file-kinds'
 import { textEncodingOf } from '../../../platform/text-encoding'
+import { readJudgedFileSync } from '../../store/path-containment'
 import { withWholeWords } from '../extraction/broken-words'
 import { MAX_TEXT_FILE_BYTES, TOO_LARGE } from '../extraction/extraction-limits'
 import { decodeForReaders } from '../file-resources/text-decoding'
@@ -20,17 +21,19 @@ export function reasonForReference(path: string, size: number, isExtracted: bool
   return size > (isExtracted ? MAX_TEXT_FILE_BYTES : MAX_TEXT_SOURCE_BYTES) ? TOO_LARGE : undefined
 }
 
-export function readSource(path: string, isExtracted: boolean): KnowledgeSourceReading {
-  const stats = statSync(path)
+/** Reads where the path led when it was judged. */
+export function readSource(path: string, realPath: string, isExtracted: boolean): KnowledgeSourceReading {
+  const stats = statSync(realPath)
   if (!stats.isFile()) throw new Error(`Source is not a file: ${path}`)
   const reason = reasonForReference(path, stats.size, isExtracted)
   if (reason) return { kind: 'ref', reason }
-  const content = cleanKnowledgeSourceContent(readTextFile(path))
+  const content = cleanKnowledgeSourceContent(decodeText(path, readJudgedFileSync(realPath)))
   return { kind: 'text', content: isExtracted ? content : withWholeWords(path, content) }
 }
 
-export function readTextFile(path: string): string {
-  const bytes = readFileSync(path)
+export const readTextFile = (path: string): string => decodeText(path, readFileSync(path))
+
+function decodeText(path: string, bytes: Buffer): string {
   if (!textEncodingOf(bytes)) throw new Error(`The encoding of ${path} is not known.`)
   return decodeForReaders(bytes)
 }

@@ -10,7 +10,7 @@ import { cleanKnowledgeSourceContent, readTextFile } from '../base/source-text'
 import { withWholeWords } from './broken-words'
 import { MAX_TEXT_FILE_BYTES } from './extraction-limits'
 
-const MIN_USEFUL_TEXT_CHARS = 20
+const DEFAULT_MIN_USEFUL_TEXT_CHARS = 20
 const PICTURED = ['pdf', 'document', 'presentation']
 /** Leaves room for the fingerprint, and for what a temporary name adds. */
 const MAX_SLUG_BYTES = 186
@@ -20,6 +20,8 @@ export interface ExtractionSource {
   path: string
   /** Stands for the content, whatever the file is called. */
   fingerprint: string
+  /** How long a text is at least that counts as one; without it, the kind of file decides. */
+  minUsefulTextChars?: number
 }
 
 export interface ExtractedText {
@@ -37,8 +39,10 @@ const nameOf = (source: ExtractionSource, isFromCloud: boolean) =>
   slugOf(basename(source.path), 'knowledge-source', MAX_SLUG_BYTES) + endingOf(source, isFromCloud)
 
 /** The text of a document may be a picture, with only a page number beside it. Of all others each word counts. */
-const isUseful = ({ path }: ExtractionSource, markdown: string): boolean =>
-  markdown.trim().length >= (PICTURED.includes(fileKindOf(path)?.family ?? '') ? MIN_USEFUL_TEXT_CHARS : 1)
+function isUseful({ path, minUsefulTextChars }: ExtractionSource, markdown: string): boolean {
+  const usual = PICTURED.includes(fileKindOf(path)?.family ?? '') ? DEFAULT_MIN_USEFUL_TEXT_CHARS : 1
+  return markdown.trim().length >= (minUsefulTextChars ?? usual)
+}
 
 /** A document that came earlier under another name is not read again. A text file is: that costs nothing. */
 export async function readCachedExtraction(

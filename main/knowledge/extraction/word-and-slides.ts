@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { MIB } from '../../../common/limits'
+import { type JoinedCells, spreadJoinedCells } from '../../../platform/joined-cells'
 import { BoundedLines, readDocument } from './extraction-limits'
 import { readZipEntries } from './package-entries'
 import { attributesOf, scanXml } from './xml-elements'
@@ -57,9 +58,10 @@ interface Line {
 }
 
 interface Table {
+  rows: string[][]
   /** Of the row that is open. */
   cells: string[]
-  hasRows: boolean
+  joined: JoinedCells[]
 }
 
 /** The texts of footnotes and endnotes, by the names and ids of what refers to them. */
@@ -102,7 +104,7 @@ function linesOf(part: Buffer | undefined, prefix: 'w' | 'a', notes?: ReadonlyMa
   let tableDepth = 0
   let current: Table | undefined
   let cellStart: number | undefined
-  let joinedColumns = 1
+  let blankColumns = 0
   let isInText = false
   // A fallback says the same once more, for older programs.
   let fallbackDepth = 0
@@ -110,23 +112,23 @@ function linesOf(part: Buffer | undefined, prefix: 'w' | 'a', notes?: ReadonlyMa
     const line = lines[open.at(-1) ?? -1]
     if (fallbackDepth === 0 && line) line.text += more
   }
+  function join(columns: number, rows = 1, above = 0): void {
+    const { rows: earlier, cells, joined } = current ?? {}
+    joined?.push({ row: (earlier?.length ?? 0) - above, column: cells?.length ?? 0, rows, columns })
+  }
   function endCell({ cells }: Table): void {
     const texts = lines.splice(cellStart ?? lines.length).map(line => tidy(line.text))
     cells.push(texts.filter(Boolean).join(' ').replaceAll('|', '\\|'))
-    while (--joinedColumns > 0) cells.push('')
-    joinedColumns = 1
+    for (; blankColumns > 0; blankColumns--) cells.push('')
     cellStart = undefined
     // A broken document may end a cell before its paragraphs.
     while ((open.at(-1) ?? -1) >= lines.length) open.pop()
   }
-  function endRow(open: Table): void {
-    const { cells } = open
-    open.cells = []
-    if (!cells.some(Boolean)) return
+  function endTable({ rows, joined }: Table): void {
     const line = (texts: string[]) => ({ text: `| ${texts.join(' | ')} |`, isRow: true })
-    if (!open.hasRows) lines.push(EMPTY_LINE, line(cells), line(cells.map(() => '---')))
-    else lines.push(line(cells))
-    open.hasRows = true
+    const [first, ...others] = spreadJoinedCells(rows, joined)
+    if (first) lines.push(EMPTY_LINE, line(first), line(first.map(() => '---')), ...others.map(line), EMPTY_LINE)
+    current = undefined
   }
   scanXml(part.toString(), {
     open(name, tag) {
@@ -137,15 +139,22 @@ function linesOf(part: Buffer | undefined, prefix: 'w' | 'a', notes?: ReadonlyMa
       if (name === 'mc:Fallback') fallbackDepth++
       else if (name === text) isInText = true
       else if (name === paragraph) open.push(lines.push({ text: '' }) - 1)
-      else if (name === table && ++tableDepth === 1) current = { cells: [], hasRows: false }
+      else if (name === table && ++tableDepth === 1) current = { rows: [], cells: [], joined: [] }
       else if (tableDepth !== 1) return
       else if (name === cell) {
         cellStart = lines.length
-        joinedColumns = Number(attributesOf(tag).get('gridSpan')) || 1
-      } else if (name === 'w:gridSpan' || name === 'w:gridBefore') {
+        // Slides have an empty cell in each place that a joined one covers.
+        const attributes = attributesOf(tag)
+        const [columns, rows] = [attributes.get('gridSpan'), attributes.get('rowSpan')]
+        if (columns || rows) join(Number(columns) || 1, Number(rows) || 1)
+      } else if (name === 'w:vMerge' && attributesOf(tag).get('w:val') !== 'restart') join(1, 2, 1)
+      else if (name === 'w:gridSpan' || name === 'w:gridBefore') {
         const columns = Math.min(Number(attributesOf(tag).get('w:val')) || 1, MOST_JOINED_COLUMNS)
-        if (name === 'w:gridSpan') joinedColumns = columns
-        else current?.cells.push(...Array.from({ length: columns }, () => ''))
+        if (name === 'w:gridBefore') current?.cells.push(...Array.from({ length: columns }, () => ''))
+        else {
+          join(columns)
+          blankColumns = columns - 1
+        }
       }
     },
     close(name) {
@@ -156,16 +165,20 @@ function linesOf(part: Buffer | undefined, prefix: 'w' | 'a', notes?: ReadonlyMa
         // A note follows the paragraph that needs it.
         if (open.length === 0) lines.push(...found.splice(0).map(text => ({ text })))
       } else if (name === table && tableDepth > 0 && --tableDepth === 0) {
-        if (current?.hasRows) lines.push(EMPTY_LINE)
-        current = undefined
+        if (current) endTable(current)
       } else if (tableDepth !== 1 || !current) return
       else if (name === cell) endCell(current)
-      else if (name === row) endRow(current)
+      else if (name === row) {
+        current.rows.push(current.cells)
+        current.cells = []
+      }
     },
     text(more) {
       if (isInText) append(more)
     },
   })
+  // Of a document that is cut off.
+  if (current) endTable(current)
   return lines.flatMap(line => (line.isRow ? line : tidy(line.text) ? { text: tidy(line.text) } : []))
 }
 

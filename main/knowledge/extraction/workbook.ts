@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { MIB } from '../../../common/limits'
 import { MAX_DOCUMENT_CHARS } from '../../../platform/document-worker'
+import { type JoinedCells, spreadJoinedCells } from '../../../platform/joined-cells'
 import { assertWithin, BoundedLines, readDocument } from './extraction-limits'
 import { normalizeEntryName, readZipEntries } from './package-entries'
 import { attributesOf, scanXml, type XmlVisitor } from './xml-elements'
@@ -15,8 +16,12 @@ const WORKBOOK = 'xl/workbook.xml'
 const RELATIONSHIPS = 'xl/_rels/workbook.xml.rels'
 const SHARED_STRINGS = 'xl/sharedStrings.xml'
 
-/** The cells that have text, by their column. No list: a cell may claim any column. */
-type Row = Map<number, string>
+interface Row {
+  /** In the sheet, counted from 1. */
+  number: number
+  /** Those that have text, by their column. No list: a cell may claim any column. */
+  cells: Map<number, string>
+}
 
 /** A heading and a table for each sheet that has text. Empty when none has. */
 export async function extractXlsxMarkdown(path: string): Promise<string> {
@@ -38,14 +43,15 @@ export async function extractXlsxMarkdown(path: string): Promise<string> {
     if (!id) continue
     assertWithin(sheetCount + 1, MAX_XLSX_SHEETS)
     const partName = partNames.get(id) ?? ''
-    const rows = parseWorksheetRows(xmlOf(partName), sharedStrings)
+    const sheetXml = xmlOf(partName)
+    const rows = parseWorksheetRows(sheetXml, sharedStrings)
     if (rows.length === 0) {
       // Empty sheets count for no limit, so one of them must not be read again and again.
       parts.delete(partName)
       continue
     }
     lines.add(`## ${sheet.get('name') || 'Sheet'}`, '')
-    for (const line of rowsToMarkdownTable(rows)) lines.add(line)
+    for (const line of rowsToMarkdownTable(rows, joinedCellsOf(sheetXml, rows))) lines.add(line)
     lines.add('')
     sheetCount++
   }
@@ -112,7 +118,7 @@ interface Cell {
 
 function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Row[] {
   const rows: Row[] = []
-  let row: Row = new Map()
+  let row: Row = { number: 0, cells: new Map() }
   let cell: Cell | undefined
   let field: 'v' | 'f' | 't' | undefined
   let column = -1
@@ -120,6 +126,7 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Row[
   scanSheetXml(xml, {
     open(name, tag) {
       if (name === 'v' || name === 'f' || name === 't') field = name
+      if (name === 'row') row = { number: Number(attributesOf(tag).get('r')) || row.number + 1, cells: new Map() }
       if (name !== 'c') return
       const attributes = attributesOf(tag)
       column = columnOf(attributes.get('r')) ?? column + 1
@@ -134,17 +141,32 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Row[
         const text = cellText(cell, sharedStrings).trim()
         length += text.length
         assertWithin(length, MAX_DOCUMENT_CHARS)
-        if (text) row.set(column, text)
+        if (text) row.cells.set(column, text)
         cell = undefined
       } else if (name === 'row') {
-        if (row.size > 0) assertWithin(rows.push(row), MAX_XLSX_ROWS_PER_SHEET)
-        row = new Map()
+        if (row.cells.size > 0) assertWithin(rows.push(row), MAX_XLSX_ROWS_PER_SHEET)
         column = -1
       }
     },
   })
   return rows
 }
+
+/** Such as "A2:C5", by the places of their rows among those that have text. */
+function joinedCellsOf(xml: string, rows: readonly Row[]): JoinedCells[] {
+  const places = new Map(rows.map(({ number }, place) => [number, place]))
+  return elementsNamed('mergeCell', xml).flatMap(cells => {
+    const [from = '', to = ''] = (cells.get('ref') ?? '').split(':')
+    const [column = -1, lastColumn = -1] = [columnOf(from), columnOf(to)]
+    const row = places.get(rowOf(from))
+    if (row === undefined) return []
+    let end = row + 1
+    while ((rows[end]?.number ?? Infinity) <= rowOf(to)) end++
+    return { row, column, rows: end - row, columns: lastColumn - column + 1 }
+  })
+}
+
+const rowOf = (reference: string): number => Number(/\d+$/.exec(reference)?.[0])
 
 /** "A1" is in column 0, "AA1" in column 26. */
 function columnOf(reference = ''): number | undefined {
@@ -156,17 +178,26 @@ function cellText({ type, v, f, t }: Cell, sharedStrings: readonly string[]): st
   if (type === 's') return sharedStrings[Number.parseInt(v, 10)] ?? ''
   if (type === 'inlineStr') return t
   if (type === 'b') return v.trim() === '1' ? 'TRUE' : 'FALSE'
-  return v || f
+  return withoutRoundingError(v) || f
 }
 
-function* rowsToMarkdownTable(rows: readonly Row[]): Generator<string> {
+/** Excel stores 65.9 as "65.900000000000006", and shows no more than 15 digits itself. */
+const withoutRoundingError = (value: string): string =>
+  /^-?\d+\.\d+$/.test(value) && value.length > 16 ? String(Number(Number(value).toPrecision(15))) : value
+
+function* rowsToMarkdownTable(rows: readonly Row[], joined: readonly JoinedCells[]): Generator<string> {
   let width = 0
-  for (const row of rows) for (const column of row.keys()) width = Math.max(width, column + 1)
+  for (const { cells } of rows) for (const column of cells.keys()) width = Math.max(width, column + 1)
   assertWithin(width * ' | '.length, MAX_DOCUMENT_CHARS)
   const line = (cell: (column: number) => string) =>
     `| ${Array.from({ length: width }, (_, column) => cell(column)).join(' | ')} |`
-  for (const [index, row] of rows.entries()) {
-    yield line(column => escapeMarkdownTableCell(row.get(column) ?? (index === 0 ? `列 ${column + 1}` : '')))
+  const texts = rows.map(({ cells }) => {
+    const row: string[] = []
+    for (const [column, text] of cells) row[column] = text
+    return row
+  })
+  for (const [index, row] of spreadJoinedCells(texts, joined).entries()) {
+    yield line(column => escapeMarkdownTableCell(row[column] || (index === 0 ? `列 ${column + 1}` : '')))
     if (index === 0) yield line(() => '---')
   }
 }

@@ -41,6 +41,13 @@ export class FileResourceProjectionService {
     return resources
   }
 
+  /** For whoever has one file at hand and no message that mentions it. */
+  projectMaterial = (id: string, context: FileResourceContext) => this.gateway.register('material', id, context)
+  projectKnowledgeSource = (id: string, context: FileResourceContext) =>
+    this.gateway.register('knowledge_source', id, context)
+  projectArtifact = (id: string, context: FileResourceContext) => this.gateway.register('artifact', id, context)
+  projectDerived = (id: string, context: FileResourceContext) => this.gateway.register('derived', id, context)
+
   inspect = (resourceId: string, context: FileResourceContext) => this.gateway.inspect(resourceId, context)
   list = (context: FileResourceContext) => this.gateway.list(context)
   resolveForExecution = (resourceId: string, context: FileResourceContext, expectedRevision?: string) =>

@@ -104,6 +104,10 @@ export class FileResourceRegistry {
     return this.read(workspaceId).byId.get(resourceId)
   }
 
+  getByOrigin(workspaceId: string, origin: FileResourceOrigin): FileResourceRecord | undefined {
+    return this.read(workspaceId).byOrigin.get(originKey(origin))
+  }
+
   /** Makes or refreshes the record of an origin. Writes nothing when nothing has changed. */
   register(registration: FileResourceRegistration): FileResourceRecord {
     const loaded = this.read(registration.scope.workspaceId)

@@ -64,8 +64,8 @@ function outcomeOf(event: SessionEvent): Outcome | undefined {
     case 'typed_error':
       return { runs: 'newest', change: { status: 'failed', error: event.error.message } }
     case 'complete':
-      // The answer may still come, such as after work in the background.
-      return { runs: 'unanswered', change: { status: 'submitted' } }
+      // Work that ends without a word is done. After a plan or a sign-in the answer still comes.
+      return { runs: 'unanswered', change: { status: event.isHandOff ? 'submitted' : 'completed' } }
     case 'interrupted':
       // Messages that waited are dropped together with the turn.
       return { runs: 'all', change: { status: 'cancelled' } }

@@ -4,7 +4,8 @@ import { RunnableAgentDomainError } from '../../../common/partners/runnable-agen
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { parseJsonRecord } from '../../store/stored-values'
-import { type AgentFile, agentId, findAgentRow, linkAgentFiles } from './agent-rows'
+import type { AgentAccounts } from './agent-accounts'
+import { type AgentFile, agentFolder, agentId, findAgentRow, linkAgentFiles } from './agent-rows'
 
 interface VersionFileRow {
   kind: AgentFile['kind']
@@ -12,16 +13,18 @@ interface VersionFileRow {
   createdAt: number
 }
 
-/** Everything that was ever saved as an agent, numbered from 1. */
+/** Everything that the account ever saved as an agent, numbered from 1. */
 export class AgentVersionStorage {
   constructor(
     private readonly database: DatabaseRuntime,
     private readonly files: FileAssetService,
+    private readonly accounts: AgentAccounts,
   ) {}
 
   /** Null unless all files of the version are there. */
   getVersion(slug: string, version: number): RunnableAgentVersion | null {
     assertSlug(slug)
+    const id = this.idOf(slug)
     const rows = this.database.read(connection =>
       connection
         .prepare<[string, number], VersionFileRow>(
@@ -29,7 +32,7 @@ export class AgentVersionStorage {
            FROM runnable_agent_files JOIN file_assets ON file_assets.id = file_asset_id
            WHERE agent_id = ? AND version = ? AND file_kind LIKE 'version-%' AND status = 'available'`,
         )
-        .all(agentId(slug), version),
+        .all(id, version),
     )
     const find = (kind: AgentFile['kind']) => rows.find(row => row.kind === kind)
     const manifestFile = find('version-manifest')
@@ -49,7 +52,7 @@ export class AgentVersionStorage {
       skill,
       releaseNote: read(noteFile),
       createdAt: new Date(manifestFile.createdAt).toISOString(),
-      path: this.files.resolve('content', versionFolder(slug, version)),
+      path: this.files.resolve('content', versionFolder(id, version)),
     }
   }
 
@@ -59,14 +62,16 @@ export class AgentVersionStorage {
     const note = releaseNote.trim()
     if (!note) throw new RunnableAgentDomainError('RELEASE_NOTE_REQUIRED', 'releaseNote is required')
     const { slug } = manifest
-    const last = this.database.read(connection => findAgentRow(connection, slug))?.current_version ?? 0
+    const account = this.accounts.current()
+    const id = this.idOf(slug)
+    const last = this.database.read(connection => findAgentRow(connection, account, slug))?.current_version ?? 0
     const version = last + 1
 
     const write = (name: string, kind: AgentFile['kind'], mimeType: string, data: string): AgentFile => {
-      const relativePath = `${versionFolder(slug, version)}/${name}`
+      const relativePath = `${versionFolder(id, version)}/${name}`
       // Under a new number, only the files of a save that failed can lie.
-      const { id } = this.files.write({ storageArea: 'content', relativePath, mimeType, data, replace: true })
-      return { relativePath: `versions/v${version}/${name}`, fileAssetId: id, kind, version }
+      const asset = this.files.write({ storageArea: 'content', relativePath, mimeType, data, replace: true })
+      return { relativePath: `versions/v${version}/${name}`, fileAssetId: asset.id, kind, version }
     }
     const files = [
       write('manifest.json', 'version-manifest', 'application/json', JSON.stringify(manifest, null, 2)),
@@ -78,12 +83,13 @@ export class AgentVersionStorage {
       connection
         .prepare(
           `INSERT INTO runnable_agents
-             (id, slug, name, version, current_version, status, manifest_json, created_at, updated_at)
-           VALUES (@id, @slug, @name, @label, @version, 'disabled', @manifest, @now, @now)
+             (id, account_id, slug, name, version, current_version, status, manifest_json, created_at, updated_at)
+           VALUES (@id, @account, @slug, @name, @label, @version, 'disabled', @manifest, @now, @now)
            ON CONFLICT (id) DO UPDATE SET current_version = excluded.current_version, updated_at = excluded.updated_at`,
         )
         .run({
-          id: agentId(slug),
+          id,
+          account,
           slug,
           name: manifest.name,
           label: manifest.version || '0.1.0',
@@ -91,12 +97,17 @@ export class AgentVersionStorage {
           now,
           manifest: JSON.stringify(manifest),
         })
-      linkAgentFiles(connection, slug, files, now)
+      linkAgentFiles(connection, id, files, now)
     })
     const saved = this.getVersion(slug, version)
     if (!saved) throw new Error(`Failed to save runnable agent version: ${slug}`)
     return saved
   }
+
+  private idOf(slug: string): string {
+    const account = this.accounts.current()
+    return this.database.read(connection => agentId(connection, account, slug))
+  }
 }
 
-const versionFolder = (slug: string, version: number): string => `agents/${slug}/versions/v${version}`
+const versionFolder = (id: string, version: number): string => `${agentFolder(id)}/versions/v${version}`

@@ -9,6 +9,7 @@ import { answer, hold, ScriptedBackend } from '../../sessions/testing/scripted-b
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { AppStorageLayout } from '../../store/storage-layout'
 import { createAiSessionService } from '../facade/ai-session-service'
+import { AgentAccounts } from './agent-accounts'
 import { SqliteAgentRunStore } from './agent-run-store'
 import { AgentVersionStorage } from './agent-version-storage'
 import { type AgentBindings, RunnableAgentService } from './runnable-agent-service'
@@ -21,6 +22,7 @@ let runs: SqliteAgentRunStore
 let versions: AgentVersionStorage
 let agents: RunnableAgentService
 let bound: string[]
+let account: string
 let root: string
 
 beforeEach(() => {
@@ -41,8 +43,16 @@ beforeEach(() => {
     },
   }
   runs = new SqliteAgentRunStore(database)
-  versions = new AgentVersionStorage(database, files)
-  agents = new RunnableAgentService(new RunnableAgentStorage(database, files), runs, sessions, versions, bindings)
+  account = 'ann'
+  const accounts = new AgentAccounts(database, files, () => ({ id: account }))
+  versions = new AgentVersionStorage(database, files, accounts)
+  agents = new RunnableAgentService(
+    new RunnableAgentStorage(database, files, accounts),
+    runs,
+    sessions,
+    versions,
+    bindings,
+  )
   const { publisher } = services
   const send = publisher.send.bind(publisher)
   publisher.send = (session, event: SessionEventBody) => {
@@ -80,6 +90,10 @@ it('keeps every version of an agent, and only the partners that have it see it',
   expect(versions.getVersion('report', 2)).toMatchObject({ releaseNote: 'Better', skill: changed.skill })
 
   expect(agents.listAgentsForWorkspace(root)).toEqual([updated])
+  const { updatedAt } = updated
+  expect(agents.listAgentsStrict(root)).toEqual([
+    { slug: 'report', name: 'Agent report', description: 'Writes.', currentVersion: 2, updatedAt },
+  ])
   expect(agents.listAgentsForWorkspace('/elsewhere')).toEqual([])
   expect(agents.deleteAgentForWorkspace(root, 'report')).toBe(true)
   expect(agents.getAgentForWorkspace(root, 'report')).toBeNull()
@@ -164,7 +178,7 @@ it("runs an agent as a turn of the conversation and ends the run with the partne
   expect(run.status).toBe('running')
   await pause.reached
   expect(runs.get(run.id)?.submittedMessageId).toBe(turns.session.messages[0]?.id)
-  expect(backend.turns[0]?.message).toContain('[agent:report]\nSum up')
+  expect(backend.turns[0]?.message).toContain('[agent:report]\n运行智能体「Agent report」\nSum up')
   expect(ledger()).toEqual([['running', 0]])
   pause.release()
   await expect.poll(() => statusOf(run.id)).toBe('completed')
@@ -199,7 +213,7 @@ it("does not take another question's answer for that of a run that waits", async
   agents.handleSessionEvent({ ...text, text: 'Still of the turn before' })
   expect(statusOf(waiting.id)).toBe('queued')
   say('processing')
-  agents.handleSessionEvent({ type: 'complete', sessionId })
+  agents.handleSessionEvent({ type: 'complete', sessionId, isHandOff: true })
   expect(statusOf(waiting.id)).toBe('submitted')
   // The ledger has its end; the run itself goes on.
   agents.handleSessionEvent({ type: 'user_message', sessionId, message, status: 'accepted' })
@@ -207,6 +221,9 @@ it("does not take another question's answer for that of a run that waits", async
   expect(runs.get(waiting.id)).not.toHaveProperty('completedAt')
   agents.handleSessionEvent({ type: 'error', sessionId, error: 'Broken' })
   expect(runs.get(waiting.id)).toMatchObject({ status: 'failed', error: 'Broken' })
+  const silent = runs.save({ ...run, id: 'silent', status: 'running', submittedMessageId: 'm1' })
+  agents.handleSessionEvent({ type: 'complete', sessionId })
+  expect(statusOf(silent.id)).toBe('completed')
   expect(rows("SELECT status FROM execution_runs WHERE id = 'second'")).toEqual([['succeeded']])
 })
 

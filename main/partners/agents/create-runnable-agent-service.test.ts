@@ -16,6 +16,7 @@ it('lets the role of a partner run what its chat made, and no longer what it gav
       database,
       files,
       findPartnerCode,
+      profile: () => null,
       sessions: { ...sessions, sendMessage: vi.fn() },
       partners: () => service,
     })

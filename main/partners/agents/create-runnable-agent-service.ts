@@ -1,9 +1,11 @@
+import type { AuthProfile } from '../../../common/apps/account'
 import { shortLogHash } from '../../logging/log-hash'
 import { log } from '../../logging/product-log'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { configureRunnableAgentApplicationPort } from '../../tools/session-tools/runnable-agent-port'
 import type { WorkspaceSessionService } from '../profile/workspace-session-service'
+import { AgentAccounts } from './agent-accounts'
 import { SqliteAgentRunStore } from './agent-run-store'
 import { AgentVersionStorage } from './agent-version-storage'
 import { type AgentBindings, type AgentSessions, RunnableAgentService } from './runnable-agent-service'
@@ -15,6 +17,8 @@ export interface AgentSurroundings {
   database: DatabaseRuntime
   files: FileAssetService
   sessions: AgentSessions
+  /** Who is signed in. */
+  profile(): AuthProfile | null
   findPartnerCode(workspaceRootPath: string): string | null | undefined
   /** Asked anew for each call: the partner profiles need the agents, so they come later. */
   partners(): Partners
@@ -25,15 +29,16 @@ export function createRunnableAgentService(surroundings: AgentSurroundings): Run
   const { database, files, sessions } = surroundings
   const runs = new SqliteAgentRunStore(database)
   runs.cancelInterruptedRuns()
+  const accounts = new AgentAccounts(database, files, surroundings.profile)
   const service = new RunnableAgentService(
-    new RunnableAgentStorage(database, files),
+    new RunnableAgentStorage(database, files, accounts),
     runs,
     sessions,
-    new AgentVersionStorage(database, files),
+    new AgentVersionStorage(database, files, accounts),
     createAgentBindings(surroundings),
   )
   configureRunnableAgentApplicationPort({
-    list: root => service.listAgentsForWorkspace(root),
+    list: root => service.listAgentsStrict(root),
     get: (root, slug) => service.getAgentForWorkspace(root, slug),
     create: (root, input) => service.createAgent(root, input),
     update: (root, input) => service.updateAgent(root, input),

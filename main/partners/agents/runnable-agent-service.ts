@@ -10,6 +10,7 @@ import type {
   AgentRun,
   RunnableAgent,
   RunnableAgentInput,
+  RunnableAgentSummary,
   RunnableAgentVersion,
 } from '../../../common/partners/runnable-agent'
 import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
@@ -53,7 +54,7 @@ const REFUSALS: ReadonlyMap<string, string> = new Map([
   ['RUNTIME_AGENT_INVALID_PACKAGE', '这个智能体的内容不完整。请先修改它，再运行。'],
 ])
 
-/** The small, reusable agents of partners. All partners share one store; each sees and runs those that it has. */
+/** The small, reusable agents of the account's partners. Each partner sees and runs those that it has. */
 export class RunnableAgentService {
   private readonly observer: AgentRunObserver
   private runtimeRunner: RuntimeRunner | undefined
@@ -96,6 +97,14 @@ export class RunnableAgentService {
 
   listAgentsForWorkspace(workspaceRootPath: string): RunnableAgent[] {
     return this.agents.listBySlugs(this.bindings.workspaceAgentBindingResolver(workspaceRootPath))
+  }
+
+  /** For a model that looks for an agent. */
+  listAgentsStrict(workspaceRootPath: string): RunnableAgentSummary[] {
+    return this.listAgentsForWorkspace(workspaceRootPath).map(({ slug, manifest, currentVersion, updatedAt }) => {
+      const { name, description, tags } = manifest
+      return { slug, name, description, currentVersion, updatedAt, tags }
+    })
   }
 
   getAgentForWorkspace(workspaceRootPath: string, slug: string): RunnableAgent | null {

@@ -10,68 +10,59 @@ import { RunnableAgentDomainError } from '../../../common/partners/runnable-agen
 import { log } from '../../logging/product-log'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
-import { type AgentRow, agentId, findAgentRow, linkAgentFiles } from './agent-rows'
+import type { AgentAccounts } from './agent-accounts'
+import { type AgentRow, agentFolder, agentId, findAgentRow, linkAgentFiles } from './agent-rows'
 
-/** The current state of every agent, whichever partners use it. */
+/** The current state of the account's agents, whichever of its partners use them. */
 export class RunnableAgentStorage {
   constructor(
     private readonly database: DatabaseRuntime,
     private readonly files: FileAssetService,
+    private readonly accounts: AgentAccounts,
   ) {}
-
-  getAgentDir(slug: string): string {
-    assertSlug(slug)
-    return this.files.resolve('content', `agents/${slug}`)
-  }
 
   /** The one changed last comes first. */
   list(): RunnableAgent[] {
+    const account = this.accounts.current()
     const rows = this.database.read(connection =>
       connection
-        .prepare<[], AgentRow>(
-          "SELECT * FROM runnable_agents WHERE status = 'available' ORDER BY updated_at DESC, slug",
+        .prepare<[string], AgentRow>(
+          "SELECT * FROM runnable_agents WHERE account_id = ? AND status = 'available' ORDER BY updated_at DESC, slug",
         )
-        .all(),
+        .all(account),
     )
-    return this.readable(rows)
+    return rows.flatMap(row => this.readOrNull(row) ?? [])
   }
 
   /** In the order of the slugs; one without an agent drops out. */
   listBySlugs(slugs: readonly string[]): RunnableAgent[] {
-    const rows = this.database.read(connection => slugs.flatMap(slug => findAgentRow(connection, slug) ?? []))
-    return this.readable(rows.filter(({ status }) => status === 'available'))
+    const account = this.accounts.current()
+    const rows = this.database.read(connection => slugs.flatMap(slug => findAgentRow(connection, account, slug) ?? []))
+    return rows.filter(({ status }) => status === 'available').flatMap(row => this.readOrNull(row) ?? [])
   }
 
-  private readable(rows: readonly AgentRow[]): RunnableAgent[] {
-    return rows.flatMap(row => {
-      try {
-        return this.read(row)
-      } catch (error) {
-        // One damaged agent must not hide the others.
-        log.warn(`[runnable-agent] ${row.slug} is left out of the list:`, error)
-        return []
-      }
-    })
-  }
-
+  /** Null also for one that is damaged beyond reading, which can be made anew. */
   get(slug: string): RunnableAgent | null {
-    const row = isSlug(slug) ? this.database.read(connection => findAgentRow(connection, slug)) : undefined
-    return row?.status === 'available' ? this.read(row) : null
+    if (!isSlug(slug)) return null
+    const account = this.accounts.current()
+    const row = this.database.read(connection => findAgentRow(connection, account, slug))
+    return row?.status === 'available' ? this.readOrNull(row) : null
+  }
+
+  private readOrNull(row: AgentRow): RunnableAgent | null {
+    try {
+      return this.read(row)
+    } catch (error) {
+      // One damaged agent must not cost the others.
+      log.warn(`[runnable-agent] ${row.slug} is left out:`, error)
+      return null
+    }
   }
 
   private read(row: AgentRow): RunnableAgent {
-    const { slug, current_version: currentVersion } = row
-    const skillAssetId = this.database.read(connection =>
-      connection
-        .prepare<[string], string>(
-          `SELECT file_asset_id FROM runnable_agent_files WHERE agent_id = ? AND relative_path = 'SKILL.md'`,
-        )
-        .pluck()
-        .get(row.id),
-    )
-    if (!skillAssetId) throw new Error(`Runnable agent skill asset is missing: ${slug}`)
+    const { id, slug, current_version: currentVersion } = row
     const manifest = parseManifest(row)
-    const skill = new TextDecoder().decode(this.files.read(skillAssetId))
+    const skill = this.readSkill(row)
     if (!validateRunnableAgentPackage(manifest, skill).valid) {
       throw new Error(`Runnable agent package is corrupt: ${slug}`)
     }
@@ -79,11 +70,33 @@ export class RunnableAgentStorage {
       slug,
       manifest,
       skill,
-      path: this.getAgentDir(slug),
+      path: this.files.resolve('content', agentFolder(id)),
       ...(currentVersion !== null && { currentVersion }),
       createdAt: new Date(row.created_at).toISOString(),
       updatedAt: new Date(row.updated_at).toISOString(),
     }
+  }
+
+  /** The newest version has the same text, so the agent outlives the loss of one of the files. */
+  private readSkill({ id, slug, current_version }: AgentRow): string {
+    const assetIds = this.database.read(connection =>
+      connection
+        .prepare<[string, string], string>(
+          `SELECT file_asset_id FROM runnable_agent_files WHERE agent_id = ? AND relative_path IN ('SKILL.md', ?)
+           ORDER BY relative_path`,
+        )
+        .pluck()
+        .all(id, `versions/v${current_version}/SKILL.md`),
+    )
+    let problem: unknown
+    for (const assetId of assetIds) {
+      try {
+        return new TextDecoder().decode(this.files.read(assetId))
+      } catch (error) {
+        problem ??= error
+      }
+    }
+    throw problem ?? new Error(`Runnable agent skill asset is missing: ${slug}`)
   }
 
   save(
@@ -98,11 +111,13 @@ export class RunnableAgentStorage {
     }
     const now = Date.now()
     const manifest = completeManifest(given, previous, new Date(now).toISOString())
+    const account = this.accounts.current()
+    const id = this.database.read(connection => agentId(connection, account, slug))
     // What lies there belongs to this agent, to a deleted one or to a save that failed.
     const write = (name: string, mimeType: string, data: string) =>
       this.files.write({
         storageArea: 'content',
-        relativePath: `agents/${slug}/${name}`,
+        relativePath: `${agentFolder(id)}/${name}`,
         mimeType,
         data,
         replace: true,
@@ -113,14 +128,15 @@ export class RunnableAgentStorage {
       connection
         .prepare(
           `INSERT INTO runnable_agents
-             (id, slug, name, version, current_version, status, manifest_json, created_at, updated_at)
-           VALUES (@id, @slug, @name, @version, @currentVersion, 'available', @manifest, @now, @now)
+             (id, account_id, slug, name, version, current_version, status, manifest_json, created_at, updated_at)
+           VALUES (@id, @account, @slug, @name, @version, @currentVersion, 'available', @manifest, @now, @now)
            ON CONFLICT (id) DO UPDATE SET name = excluded.name, version = excluded.version, status = excluded.status,
              current_version = excluded.current_version, manifest_json = excluded.manifest_json,
              updated_at = excluded.updated_at`,
         )
         .run({
-          id: agentId(slug),
+          id,
+          account,
           slug,
           name: manifest.name,
           version: manifest.version,
@@ -133,22 +149,30 @@ export class RunnableAgentStorage {
         { relativePath: 'agent.manifest.json', fileAssetId: manifestFile.id, kind: 'manifest', version },
         { relativePath: 'SKILL.md', fileAssetId: skillFile.id, kind: 'skill', version },
       ] as const
-      linkAgentFiles(connection, slug, files, now)
+      linkAgentFiles(connection, id, files, now)
     })
     const saved = this.get(slug)
     if (!saved) throw new Error(`Failed to save runnable agent: ${slug}`)
     return saved
   }
 
-  /** Takes the agent and all its versions from every partner. False when there was no such agent. */
+  /** Takes the agent and all its versions from every partner of the account. False when there was no such agent. */
   delete(slug: string): boolean {
     assertSlug(slug)
+    const account = this.accounts.current()
     const assetIds = this.database.transaction(connection => {
-      const row = findAgentRow(connection, slug)
+      const row = findAgentRow(connection, account, slug)
       if (!row || row.status === 'deleted') return null
       connection
         .prepare("UPDATE runnable_agents SET status = 'deleted', updated_at = ? WHERE id = ?")
         .run(Date.now(), row.id)
+      // A new agent of the same name is another one.
+      connection
+        .prepare(
+          `DELETE FROM workspace_agent_bindings
+           WHERE agent_slug = ? AND workspace_id IN (SELECT id FROM workspaces WHERE account_id = ?)`,
+        )
+        .run(slug, account)
       return connection
         .prepare<[string], string>('SELECT file_asset_id FROM runnable_agent_files WHERE agent_id = ?')
         .pluck()

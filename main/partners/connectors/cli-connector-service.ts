@@ -1,15 +1,18 @@
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
 import type { CliConnectorId, CliConnectorView } from '../../../common/partners/cli-connector'
+import { endsWithin } from '../../../platform/ends-within'
 import { startDebugTraceRun } from '../../agent/observability/debug-trace-run'
 import { log } from '../../logging/product-log'
-import { formatConnectorContext } from './connector-context'
+import { type ConnectorSnapshot, formatConnectorContext } from './connector-context'
 import { CLI_CONNECTOR_IDS, type CliConnectorDefinition, getConnector } from './connector-definitions'
 import { toUserError } from './connector-output'
 import { ConnectorPrograms, type ProgramOptions } from './connector-programs'
 import { ConnectorSetup, type SetupOptions } from './connector-setup'
 import { type ConnectorTrace, createConnectorTrace, logConnectorStage } from './connector-trace'
 import { OfficialSkills } from './official-skills'
+
+const TURN_WAIT_MS = 2_000
 
 type MaybePromise<T> = T | Promise<T>
 
@@ -37,6 +40,9 @@ export class CliConnectorService {
   /** The newest authorisation of each connector, for whichever partner. */
   private readonly authorizationQueues = new Map<CliConnectorId, Promise<unknown>>()
 
+  /** Of the programs' logins, for turns. */
+  private readonly checks = new Map<CliConnectorId, { state: Promise<ProgramState>; isLate: boolean }>()
+
   constructor(options: CliConnectorOptions) {
     this.programs = new ConnectorPrograms(options)
     this.officialSkills = new OfficialSkills(this.programs, options.homeDir ?? homedir())
@@ -50,9 +56,12 @@ export class CliConnectorService {
   }
 
   /** Empty when the partner's skills can't be read: the turn matters more. */
-  async getRuntimeContext(wkpCode: string): Promise<string> {
+  async getRuntimeContext(code: string): Promise<string> {
+    const wkpCode = requirePartner(code)
     try {
-      return formatConnectorContext(await this.list(wkpCode))
+      // Each start of a program holds up the next one, and Feishu's program starts a second, so it goes first.
+      const inspections = CLI_CONNECTOR_IDS.toReversed().map(id => this.inspectForTurn(wkpCode, getConnector(id)))
+      return formatConnectorContext((await Promise.all(inspections)).reverse())
     } catch (error) {
       log.warn('[cli-connector] the turn goes without the connectors', { wkpCode, error: toUserError(error) })
       return ''
@@ -165,6 +174,26 @@ export class CliConnectorService {
     return this.toView(wkpCode, connector, await this.probe(connector))
   }
 
+  /** A turn asks only for what its partner uses, and waits for no program that hangs. */
+  private async inspectForTurn(wkpCode: string, connector: CliConnectorDefinition): Promise<ConnectorSnapshot> {
+    const { isUsed } = await this.usageOf(wkpCode, connector)
+    if (isUsed || !this.setup.isInstalled(connector)) {
+      return this.toView(wkpCode, connector, await this.probeInTime(connector))
+    }
+    const view = await this.toView(wkpCode, connector, { installed: true, authenticated: false })
+    return { ...view, authenticated: null, status: 'unknown' }
+  }
+
+  /** All turns share one check, and only the first waits for one that takes long. */
+  private async probeInTime(connector: CliConnectorDefinition): Promise<ProgramState> {
+    const { id, name } = connector
+    const running = this.checks.get(id)
+    const check = running ?? { state: this.probe(connector).finally(() => this.checks.delete(id)), isLate: false }
+    this.checks.set(id, check)
+    check.isLate ||= !(await endsWithin(TURN_WAIT_MS, check.state))
+    return check.isLate ? { installed: true, authenticated: false, error: `${name}没有及时回应` } : check.state
+  }
+
   /** Starts no process for a program that isn't there. */
   private async probe(connector: CliConnectorDefinition, trace?: ConnectorTrace): Promise<ProgramState> {
     if (!this.setup.isInstalled(connector)) return { installed: false, authenticated: false }
@@ -177,15 +206,24 @@ export class CliConnectorService {
 
   private async toView(
     wkpCode: string,
-    { id, name, description, capabilities, repository, ownsSkill }: CliConnectorDefinition,
+    connector: CliConnectorDefinition,
     program: ProgramState,
   ): Promise<CliConnectorView> {
-    const owned = this.skills.listSkillSlugs(wkpCode).filter(ownsSkill)
-    const skillInstalled = owned.length > 0
-    const enabledSlugs = skillInstalled ? await this.skills.listEnabledSkillSlugs(wkpCode) : []
-    const enabled = skillInstalled && owned.every(slug => enabledSlugs.includes(slug))
+    const { id, name, description, capabilities, repository } = connector
+    const { skillInstalled, enabled } = await this.usageOf(wkpCode, connector)
     const status = statusOf(program, enabled)
     return { id, name, description, capabilities, repository, status, ...program, skillInstalled, enabled }
+  }
+
+  private async usageOf(wkpCode: string, { ownsSkill }: CliConnectorDefinition) {
+    const owned = this.skills.listSkillSlugs(wkpCode).filter(ownsSkill)
+    const enabledSlugs = owned.length > 0 ? await this.skills.listEnabledSkillSlugs(wkpCode) : []
+    const isOn = (slug: string) => enabledSlugs.includes(slug)
+    return {
+      skillInstalled: owned.length > 0,
+      enabled: owned.length > 0 && owned.every(isOn),
+      isUsed: owned.some(isOn),
+    }
   }
 }
 

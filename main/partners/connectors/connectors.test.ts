@@ -67,17 +67,25 @@ it('writes no skill at all when one has a path that leads out', async () => {
   expect(readdirSync(join(folder, '.agents'), { recursive: true })).toEqual(['skills'])
 })
 
-it('lets a turn go on past a hanging program, whose child ends too, and past unreadable skills', async () => {
+it('lets turns go on past a hanging program, whose child ends too, and past unreadable skills', async () => {
   const { folder, service, vendors, skills } = open({
     runProcess: (command, args, options) =>
       runCliProcess(command, args, args.includes('status') ? { ...options, timeoutMs: 8_000 } : options),
   })
-  await service.prepareInBackground()
+  await service.authorize('W1', 'feishu')
   vendors.set({ hangsAt: 'auth status' })
-  const [, feishu] = entriesOf(await service.getRuntimeContext('W1'))
-  expect(feishu).toMatchObject({ status: 'failed', authenticated: null, authentication: 'unknown' })
-  expect(vendors.commands.at(-1)).toContain('auth status')
-  await expect.poll(() => processesIn(folder)).toEqual([])
+  const before = vendors.commands.length
+  for (let turn = 0; turn < 3; turn++) {
+    const [, feishu] = entriesOf(await service.getRuntimeContext('W1'))
+    expect(feishu).toMatchObject({ status: 'failed', authenticated: null, authentication: 'unknown' })
+  }
+  expect(vendors.commands.slice(before)).toEqual(['lark-cli auth status --json --verify'])
+  await expect.poll(() => processesIn(folder), { timeout: 15_000 }).toEqual([])
+
+  skills.enabled = ['own']
+  const [, unused] = entriesOf(await service.getRuntimeContext('W1'))
+  expect(unused).toMatchObject({ status: 'unknown', enabled: false, authentication: 'unknown' })
+  expect(vendors.commands).toHaveLength(before + 1)
 
   vendors.set({ hangsAt: '' })
   Object.defineProperty(skills, 'all', { get: () => expect.fail('unreadable') })

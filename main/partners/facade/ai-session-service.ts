@@ -65,6 +65,7 @@ export function createAiSessionService(surroundings: SessionSurroundings) {
     getWorkspaceOrThrow: workspaces.getWorkspaceOrThrow.bind(workspaces),
     ensureOfficialConnectorSources: officialConnector.ensureOfficialConnectorSources.bind(officialConnector),
     ensureServerManagedLlmConnection: provisionedLlm.ensureServerManagedLlmConnection.bind(provisionedLlm),
+    renewAccountModel: provisionedLlm.renewAfterRefusal.bind(provisionedLlm),
     clearServerManagedLlmAccess: provisionedLlm.clearServerManagedLlmAccess.bind(provisionedLlm),
   }
 }

@@ -4,7 +4,9 @@ import type { ZodType } from 'zod'
 import type { AuthProfile } from '../../../common/apps/account'
 import type { LlmBootstrap } from '../../../common/cloud/account'
 import type { WorkspaceSettings } from '../../../common/config/workspace-settings'
+import type { McpSourceConfig } from '../../../common/sources/source-types'
 import { configureAuthProfileReader } from '../../account/current-profile'
+import { CloudRefusal } from '../../cloud/cloud-http-client'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { addLlmConnection } from '../../config/llm/llm-connections'
 import { loadSource, saveSourceConfig } from '../../config/sources/sources'
@@ -124,7 +126,18 @@ it('shows how a local server is started, and keeps its key to itself', async () 
   })
   expect(source.commandLine).toBe('npx -y plan-server --api-key=***')
   expect(JSON.stringify(loadSource(root, 'plans'))).not.toContain('hunter2')
-  expect((await getSourceCredentialManager().hydratePrivateConfig(source)).config.mcp?.args).toEqual(args)
+  const stored = async () =>
+    (await getSourceCredentialManager().hydratePrivateConfig(loadSource(root, 'plans') ?? source)).config.mcp
+  expect((await stored())?.args).toEqual(args)
+
+  const change = (mcp: Partial<McpSourceConfig>) =>
+    ai.sources.updateWorkspaceSource('Sales', 'plans', { mcp: { transport: 'stdio', command: 'npx', ...mcp } })
+  await change({ env: { KEY: 'x' } })
+  expect(await stored()).toMatchObject({ args, env: { KEY: 'x' } })
+  await change({ args: [] })
+  expect(await stored()).toMatchObject({ args: [], env: { KEY: 'x' } })
+  await change({ env: {} })
+  expect(await stored()).toEqual({ transport: 'stdio', command: 'npx', env: {} })
 })
 
 it('lets conversations go on that waited for a source, and forgets a deleted one', async () => {
@@ -286,4 +299,23 @@ it.each<[string, (account: { profile: AuthProfile | null }, llm: ProvisionedLlm)
   arrive(bootstrap)
   expect(await refresh).toMatchObject({ configured: false, reason: 'account-changed' })
   expect(await key()).toBeNull()
+})
+
+it.each([
+  ['the same user', 1, undefined],
+  ['somebody else', 2, '已换了账户登录'],
+])('renews a refused key after the next sign-in of %s, once the login has expired', async (_who, id, refusal) => {
+  const { account, cloud, llm } = openProvisionedLlm()
+  cloud.answer = async () => {
+    throw new CloudRefusal({ code: 'login_time_out', msg: '' })
+  }
+  const renewed = vi.fn()
+  const renewal = llm.renewAfterRefusal().then(renewed)
+  await expect(llm.ensureServerManagedLlmConnection('page')).rejects.toThrow()
+  expect(renewed).not.toHaveBeenCalled()
+  account.profile = { id, token: 'next' }
+  cloud.answer = async () => bootstrap
+  await llm.ensureServerManagedLlmConnection('sign-in')
+  if (refusal) await expect(renewal).rejects.toThrow(refusal)
+  else await renewal
 })

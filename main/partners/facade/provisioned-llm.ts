@@ -1,9 +1,13 @@
+import { EventEmitter, once } from 'node:events'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { isAuthExpiredCode } from '../../../common/auth-expired'
 import { type LlmBootstrap, llmBootstrap } from '../../../common/cloud/account'
 import type { LlmConnection, ProvisionedLlmResult } from '../../../common/config/llm-connection'
+import { errorText } from '../../../common/error-text'
 import { getCurrentAuthProfile } from '../../account/current-profile'
-import type { HttpRequestClient } from '../../cloud/cloud-http-client'
+import { CloudRefusal, type HttpRequestClient } from '../../cloud/cloud-http-client'
+import { HttpStatusError } from '../../cloud/cloud-request'
 import { getCredentialManager } from '../../config/credentials/credential-manager'
 import {
   addLlmConnection,
@@ -36,6 +40,7 @@ export class ProvisionedLlm {
   /** The settings that were installed last. */
   private installed: string | undefined
   private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly installs = new EventEmitter()
 
   constructor(
     private readonly cloud: Pick<HttpRequestClient, 'ask'>,
@@ -59,6 +64,23 @@ export class ProvisionedLlm {
     const result = await refresh.result
     log.info('[cloud-llm-main] refreshed', { source, ...result })
     return result
+  }
+
+  /**
+   * For a message whose key was refused, or that had none: whatever is installed is not trusted any more. With an expired
+   * login, the user is asked to sign in, and the message goes on after that. Other failures show when it is sent again.
+   */
+  async renewAfterRefusal(): Promise<void> {
+    this.installed = undefined
+    const accountId = getCurrentAuthProfile()?.id
+    try {
+      await this.ensureServerManagedLlmConnection('refused-key')
+    } catch (error) {
+      log.warn('[cloud-llm-main] renewal after a refused key failed', errorText(error))
+      if (!isLoginExpired(error)) return
+      await once(this.installs, 'installed')
+      if (getCurrentAuthProfile()?.id !== accountId) throw new Error('已换了账户登录，这条消息没有发送。')
+    }
   }
 
   /** Removes its key. */
@@ -97,6 +119,7 @@ export class ProvisionedLlm {
     if (getDefaultLlmConnection() === CLOUD_LLM_SLUG) await this.reinitializeAuth(CLOUD_LLM_SLUG)
     else await this.connections.setDefaultLlmConnection(CLOUD_LLM_SLUG)
     this.installed = settings
+    this.installs.emit('installed')
   }
 
   private async removeKey(): Promise<void> {
@@ -135,5 +158,10 @@ const holds = (stored: LlmConnection, { models, ...fields }: ConnectionFields): 
     stored.models?.map(model => (typeof model === 'string' ? model : model.id)),
     models,
   ) && Object.entries(fields).every(([name, value]) => isDeepStrictEqual(Reflect.get(stored, name), value))
+
+const isLoginExpired = (error: unknown): boolean =>
+  error instanceof HttpStatusError
+    ? error.status === 401
+    : error instanceof CloudRefusal && isAuthExpiredCode(error.envelope.code)
 
 const refusal = (reason: string): ProvisionedLlmResult => ({ configured: false, reason, modelCount: 0 })

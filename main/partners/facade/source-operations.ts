@@ -1,5 +1,6 @@
 import type { CreateSourceInput, FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { redactCommandText } from '../../../platform/journal/command-credentials'
+import { getCredentialManager } from '../../config/credentials/credential-manager'
 import { mergeSourceConfigSecrets, splitSourceConfigSecrets } from '../../config/sources/source-secrets'
 import {
   createSource,
@@ -64,20 +65,23 @@ export class SourceOperations {
     const source = requireSource(rootPath, slug, 'Source not found')
     const stored = await getSourceCredentialManager().loadPrivateConfig(source)
     const { mcp, api, local, ...patched } = { ...source.config, ...patch }
-    const { publicConfig, privateConfig: given } = splitSourceConfigSecrets({
-      ...patched,
-      slug: source.config.slug,
-      id: source.config.id,
-      ...(patched.type === 'mcp' && mcp && { mcp }),
-      ...(patched.type === 'api' && api && { api }),
-      ...(patched.type === 'local' && local && { local }),
-    })
     // Secrets are saved as a whole, and the page knows only those that it changes.
-    await saveSourceConfigSecure(
-      rootPath,
-      mergeSourceConfigSecrets(mergeSourceConfigSecrets(publicConfig, stored), given),
+    const merged = mergeSourceConfigSecrets(
+      {
+        ...patched,
+        slug: source.config.slug,
+        id: source.config.id,
+        ...(patched.type === 'mcp' && mcp && { mcp }),
+        ...(patched.type === 'api' && api && { api }),
+        ...(patched.type === 'local' && local && { local }),
+      },
+      stored,
     )
-    this.sessions.idlePools.disconnectSources(rootPath)
+    await saveSourceConfigSecure(rootPath, merged)
+    if (stored && !splitSourceConfigSecrets(merged).privateConfig) {
+      await getCredentialManager().delete({ type: 'source_config', workspaceId: source.workspaceId, sourceId: slug })
+    }
+    this.sessions.idlePools.disconnectSources(rootPath, other => other === slug)
     return requireSource(rootPath, slug, 'Failed to load updated source')
   }
 
@@ -86,7 +90,7 @@ export class SourceOperations {
     const source = loadSource(rootPath, slug)
     if (source) await getSourceCredentialManager().deleteAll(source)
     deleteSource(rootPath, slug)
-    this.sessions.idlePools.disconnectSources(rootPath)
+    this.sessions.idlePools.disconnectSources(rootPath, other => other === slug)
     const scope = this.sourceScope.peek()
     const enabled = scope?.get(rootPath) ?? []
     if (enabled.includes(slug)) {

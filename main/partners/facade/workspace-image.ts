@@ -1,9 +1,9 @@
 import { fileKindOf } from '../../../common/file-kinds'
+import { WORKSPACE_ICON_ENDINGS } from '../../../common/partners/workspace-icon'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import type { AgentWorkspaces } from './agent-workspaces'
 
-/** The pictures that a workspace may have, of which it has one at a time. */
-const IMAGE_NAMES = ['png', 'jpg', 'jpeg', 'webp', 'gif', 'svg'].map(ending => `icon.${ending}`)
+const IMAGE_NAMES = WORKSPACE_ICON_ENDINGS.map(ending => `icon.${ending}`)
 
 /** The picture by which the user knows a workspace. */
 export class WorkspaceImage {

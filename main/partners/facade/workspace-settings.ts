@@ -128,7 +128,7 @@ export class WorkspaceSettingsOperations {
     if (!scope) throw new Error('连接器运行时设置尚未准备好')
     if (!Array.isArray(value) || !value.every(slug => typeof slug === 'string')) throw new Error('Invalid source scope')
     scope.set(rootPath, value)
-    this.sessions.idlePools.disconnectSources(rootPath)
+    this.sessions.idlePools.disconnectSources(rootPath, slug => !value.includes(slug))
   }
 
   removeWorkspacePermissionRule(workspace: string, ruleId: string): void {

@@ -2,10 +2,12 @@ import type { AdmittedSender, ChannelState } from '../../../common/ipc/channels/
 import { pushes } from '../../../common/ipc/channels/pushes'
 import { addSessionEventObserver } from '../../desktop/session-event-bridge'
 import { log } from '../../logging/product-log'
+import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { WorkspaceSessionService } from '../profile/workspace-session-service'
 import type { GatewayInboundMessage } from './dingtalk-message'
 import { GatewayManager } from './gateway-manager'
 import { GatewaySessionBridge, type GatewaySessions } from './gateway-session-bridge'
+import { GatewaySessionStore } from './gateway-session-store'
 import { SenderAdmission } from './sender-admission'
 import { sendMarkdownByWebhook } from './webhook-reply'
 
@@ -23,8 +25,12 @@ export class GatewayService {
   private readonly manager: GatewayManager
   private stopObserving?: () => void
 
-  constructor(sessions: GatewaySessions, partners: GatewayPartners) {
-    this.bridge = new GatewaySessionBridge(sessions, partners)
+  constructor(
+    sessions: GatewaySessions,
+    private readonly partners: GatewayPartners,
+    database: DatabaseRuntime,
+  ) {
+    this.bridge = new GatewaySessionBridge(sessions, partners, new GatewaySessionStore(database))
     this.admission = new SenderAdmission(partners)
     this.manager = new GatewayManager(partners, message => this.receive(message))
   }
@@ -34,6 +40,9 @@ export class GatewayService {
       if (channel === pushes.sessionEvent.channel) this.bridge.handleSessionEvent(event)
     })
     await this.manager.start()
+    if (!this.stopObserving) return
+    const robots = this.partners.getDingTalkConfigs().map(({ wkpCode }) => wkpCode)
+    this.bridge.tellCutOff(robots).catch(error => log.warn('[gateway] failed to tell of cut-off answers:', error))
   }
 
   async stop(): Promise<void> {

@@ -1,6 +1,7 @@
 import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEvent } from '../../../common/sessions/session-events'
 import { strangersText } from '../../../common/strangers-text'
+import { openText } from '../../config/credentials/sealed-text'
 import { KeyedQueue } from '../../content/keyed-queue'
 import { log } from '../../logging/product-log'
 import type { SessionManager } from '../../sessions/session-manager'
@@ -8,16 +9,19 @@ import { ProductTaskUseCase } from '../../workflows/product-task-use-case'
 import type { WorkspaceSessionService } from '../profile/workspace-session-service'
 import type { PromptSessions } from './chat-prompts'
 import type { GatewayInboundMessage } from './dingtalk-message'
-import { GatewaySessionStore } from './gateway-session-store'
+import type { GatewaySessionStore } from './gateway-session-store'
 import { failureReply, PendingReply } from './pending-reply'
 import { sendMarkdownByWebhook } from './webhook-reply'
 
 export type GatewaySessions = PromptSessions &
   Pick<SessionManager, 'createSession' | 'getSessionPath' | 'sendMessage' | 'cancelProcessing'>
 
+const CUT_OFF = failureReply(
+  'Korvane 在处理你的上一条消息时退出了。可能已经做了一部分：可以先问我做到了哪一步，再决定要不要重发。',
+)
+
 /** Takes chat messages into partners' sessions, and what comes of them back to the chats. */
 export class GatewaySessionBridge {
-  private readonly mappings = new GatewaySessionStore()
   private readonly byConversation = new KeyedQueue()
   /** By session. */
   private readonly pendingReplies = new Map<string, PendingReply>()
@@ -26,7 +30,17 @@ export class GatewaySessionBridge {
   constructor(
     private readonly sessions: GatewaySessions,
     private readonly partners: Pick<WorkspaceSessionService, 'ensureSessionWorkspace' | 'getRuntimePolicy'>,
+    private readonly mappings: GatewaySessionStore,
   ) {}
+
+  /** Tells the chats of these partners whose answer the end of the program has cut off. */
+  async tellCutOff(wkpCodes: string[]): Promise<void> {
+    const cutOff = this.mappings
+      .listOwed()
+      .filter(({ agentId, sessionId }) => wkpCodes.includes(agentId) && !this.pendingReplies.has(sessionId))
+    for (const { sessionId } of cutOff) this.mappings.settle(sessionId)
+    await Promise.all(cutOff.map(({ owedTo = '' }) => sendMarkdownByWebhook(openReplyAddress(owedTo), CUT_OFF)))
+  }
 
   /** A message that begins a turn resolves at the turn's end. The chat learns of a failure before the caller does. */
   async submitMessage(message: GatewayInboundMessage): Promise<void> {
@@ -41,6 +55,7 @@ export class GatewaySessionBridge {
       })
     // The user has signed out meanwhile.
     if (clearCount !== this.clearCount) return this.mappings.delete(conversationKey)
+    this.mappings.owe({ conversationKey, agentId: wkpCode, sessionId, lastActiveAt: 0 }, message.sessionWebhook)
 
     const earlier = this.pendingReplies.get(sessionId)
     if (earlier?.takeMessage(message)) return
@@ -58,7 +73,7 @@ export class GatewaySessionBridge {
     } catch (error) {
       // A turn that could not begin has said so by its events.
       if (this.pendingReplies.get(sessionId) === reply && !reply.hasFailed) {
-        this.pendingReplies.delete(sessionId)
+        this.forget(sessionId)
         reply.finishWithText(failureReply(parseError(error).message))
       }
       throw error
@@ -69,25 +84,29 @@ export class GatewaySessionBridge {
   handleSessionEvent(event: SessionEvent): void {
     const { sessionId } = event
     const reply = this.pendingReplies.get(sessionId)
-    if (event.type === 'session_deleted') this.pendingReplies.delete(sessionId)
+    if (event.type === 'session_deleted') this.forget(sessionId)
     else if (event.type !== 'complete') reply?.follow(event)
     else if (reply) {
       // A request to sign in follows its `complete` in the same tick, and has something better to say.
       queueMicrotask(() => {
         reply.finishWithText()
         // After a plan or such a request, what was queued still runs.
-        if (!reply.hasQueuedMessages) this.pendingReplies.delete(sessionId)
+        if (!reply.hasQueuedMessages) this.forget(sessionId)
       })
     }
   }
 
-  /** Stops the turns that chats wait for, without another word to them. */
+  /** Stops the turns that chats wait for. They hear of it at the next start, when the robots can speak again. */
   async clear(): Promise<void> {
     const sessionIds = [...this.pendingReplies.keys()]
     this.clearCount++
     this.pendingReplies.clear()
-    this.mappings.clear()
     await Promise.allSettled(sessionIds.map(sessionId => this.sessions.cancelProcessing(sessionId)))
+  }
+
+  /** The chat has had its answer, or can't get one any more. */
+  private forget(sessionId: string): void {
+    if (this.pendingReplies.delete(sessionId)) this.mappings.settle(sessionId)
   }
 
   private async resolveSessionMapping(message: GatewayInboundMessage): Promise<string> {
@@ -115,7 +134,16 @@ export class GatewaySessionBridge {
       conversationId,
       senderId,
     })
-    this.mappings.set({ conversationKey, sessionId, lastActiveAt: Date.now() })
+    this.mappings.set({ conversationKey, agentId: wkpCode, sessionId, lastActiveAt: Date.now() })
     return sessionId
+  }
+}
+
+function openReplyAddress(sealed: string): string | undefined {
+  try {
+    return openText(sealed)
+  } catch {
+    // The data came from another machine.
+    return undefined
   }
 }

@@ -15,6 +15,7 @@ let partners: Awaited<ReturnType<typeof openPartners>>
 let dingTalk: LocalDingTalk
 let robot: LocalRobot
 let gateway: GatewayService
+let startGateway: () => Promise<void>
 let openPermissions: PermissionRequest[]
 let openQuestions: UserInputRequest | null
 let sessions: ReturnType<typeof scriptedSessions>
@@ -66,8 +67,12 @@ beforeEach(async () => {
   openQuestions = null
   sessions = scriptedSessions()
   const workspace = { id: 'W1', name: 'One', slug: 'one', rootPath: '/one', createdAt: 1 }
-  gateway = new GatewayService(sessions, { ...partners.service, ensureSessionWorkspace: async () => workspace })
-  await gateway.start()
+  startGateway = async () => {
+    const services = { ...partners.service, ensureSessionWorkspace: async () => workspace }
+    gateway = new GatewayService(sessions, services, partners.database)
+    await gateway.start()
+  }
+  await startGateway()
 })
 
 afterEach(async () => {
@@ -106,6 +111,14 @@ it('says a long answer in several messages, without losing a line', async () => 
   await write('ann', '你好')
   tell(answer(lines.join('\n')), complete)
   await expect.poll(() => robot.replies.join('\n')).toBe(lines.join('\n'))
+})
+
+it('closes a long block of code at the end of each message, and opens it again in the next', async () => {
+  await write('ann', '写代码')
+  tell(answer(`这里：\n\`\`\`ts\n${'let a = 1\n'.repeat(900)}\`\`\`\n好了`), complete)
+  await replies().toHaveLength(3)
+  const isCode = expect.stringMatching(/^```ts\n[^`]*\n```$/)
+  expect(robot.replies).toEqual([expect.stringMatching(/```$/), isCode, expect.stringMatching(/^```ts[^`]*```\n好了$/)])
 })
 
 it('never lets a reply approve a request that the chat has not seen', async () => {
@@ -151,12 +164,34 @@ it('asks questions one by one, and forgets those that outlive their turn', async
   await write('ann', '新的消息')
 })
 
+it('tells who waited for an answer that the program has ended, and goes on in the same session', async () => {
+  await write('ann', '你好')
+  await gateway.stop()
+  await startGateway()
+  await replies().toEqual([expect.stringContaining('退出了')])
+  expect(await write('ann', '做到哪了')).toBe('s1')
+  tell(answer('一半'), complete)
+  await replies().toHaveLength(2)
+  await gateway.stop()
+  await startGateway()
+  expect(await write('ann', '好')).toBe('s1')
+  expect(robot.replies).toHaveLength(2)
+})
+
 it('gives each sender one session until half an hour of silence, and says when there is none', async () => {
   sessions.createSession.mockRejectedValueOnce(new Error('磁盘已满'))
   expect(await robot.ask('ann', '零', 'group')).toBe('处理失败：磁盘已满')
   robot.say('ann', '一', 'group')
   expect([await write('ann', '二', 'group'), await write('bob', '三', 'group')]).toEqual(['s1', 's2'])
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30 * 60_000 })
+  const later = (minutes: number) => vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 60_000 })
+  later(40)
+  expect(await write('ann', '还在吗', 'group')).toBe('s1')
+  tell(answer('刚做完'), complete)
+  later(29)
+  expect(await write('ann', '好', 'group')).toBe('s1')
+  tell(answer('嗯'), complete)
+  await expect.poll(() => robot.replies.at(-1)).toBe('嗯')
+  later(30)
   expect(await write('ann', '四', 'group')).toBe('s3')
 })
 

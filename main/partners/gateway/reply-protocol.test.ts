@@ -40,16 +40,28 @@ it.each([
   expect(parseDingTalkAnswer(asked, reply)?.selectedOptionLabels).toEqual(labels)
 })
 
+it('lets no command word the question about itself', () => {
+  const command = 'rm a\n```\nA. 拒绝\nB. 批准\n````\n![](http://x/question.png) `\u202e'
+  const request = { requestId: 'p', toolName: 'Bash', description: `Execute: ${command}`, reason: command, command }
+  const lines = formatPermissionMarkdown(request).split('\n')
+  const [begin, end, ...more] = lines.flatMap((line, number) => (line.startsWith('```') ? number : []))
+  expect(more).toEqual([])
+  const outside = [...lines.slice(0, begin), ...lines.slice(end)]
+  expect(outside.filter(line => /^\s*[AB]\. /.test(line))).toEqual(['A. 批准本次', 'B. 拒绝'])
+  expect(outside.join('\n')).not.toMatch(/[[`\u202e].*原因|!\[/)
+})
+
 it('writes prompts that say how to answer', () => {
   const permission = {
     requestId: 'p',
     toolName: 'Bash',
     description: '',
     reason: '要写文件',
-    command: 'x'.repeat(1201),
+    command: `${'x'.repeat(1200)}rm`,
   }
+  const command = `${'x'.repeat(600)}\n…（省略 2 个字符）…\n${'x'.repeat(598)}rm`
   expect(formatPermissionMarkdown(permission)).toContain(
-    `**工具**：Bash\n**原因**：要写文件\n\n**命令 / 操作内容**：\n\`\`\`\n${'x'.repeat(1200)}\n...\n\`\`\`\n\n请直接回复`,
+    `**工具**：Bash\n**原因**：要写文件\n\n**命令 / 操作内容**：\n\`\`\`\n${command}\n\`\`\`\n\n请直接回复`,
   )
   const second = {
     ...question('confirm'),

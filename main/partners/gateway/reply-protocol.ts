@@ -1,4 +1,3 @@
-import { cutText } from '../../../common/cut-text'
 import type {
   PermissionRequest,
   UserInputOption,
@@ -6,6 +5,7 @@ import type {
   UserInputRequest,
   UserInputResponseAnswer,
 } from '../../../common/sessions/session-requests'
+import { cutMiddle, showHiddenCharacters, showInOneLine } from '../../../common/shown-text'
 
 // A chat shows no cards. An agent's requests go there as texts with lettered options, and the next message answers.
 
@@ -51,19 +51,28 @@ export const isCancelReply = (text: string): boolean => CANCEL_WORDS.includes(as
 export const parsePermissionReply = (text: string): PermissionDecision | 'unknown' =>
   DECISIONS.find(([, words]) => words.includes(asWord(text)))?.[0] ?? 'unknown'
 
-export function truncateForMarkdown(text: string | undefined, limit = 1200): string | undefined {
-  if (!text) return undefined
-  return text.length > limit ? `${cutText(text, limit)}\n...` : text
-}
+const MAX_COMMAND = 1200
+const MAX_FACT = 300
+
+// The model and its command write what stands in these messages, and a chat shows Markdown.
+
+/** Three backticks would end the block that the command stands in. */
+const asCode = (text: string): string =>
+  showHiddenCharacters(cutMiddle(text, MAX_COMMAND)).replace(/`{3,}/g, ticks => [...ticks].join(' '))
+
+const WIDE: Record<string, string> = { '<': '＜', '[': '［', '`': '｀' }
+
+/** Pictures, links and code stay text: they could show another question. */
+const asFact = (text: string): string =>
+  showInOneLine(cutMiddle(text, MAX_FACT)).replace(/[<[`]/g, sign => WIDE[sign] ?? sign)
 
 export function formatPermissionMarkdown(request: PermissionRequest): string {
-  const { toolName, type, description, reason, impact } = request
+  const { toolName, type, description, reason, impact, command } = request
   const facts = Object.entries({ 工具: toolName, 类型: type, 说明: description, 原因: reason, 影响: impact })
-  const command = truncateForMarkdown(request.command)
   return [
     '### 需要远程审批',
-    facts.flatMap(([label, text]) => (text ? `**${label}**：${text}` : [])).join('\n'),
-    ...(command ? [`**命令 / 操作内容**：\n\`\`\`\n${command}\n\`\`\``] : []),
+    facts.flatMap(([label, text]) => (text ? `**${label}**：${asFact(text)}` : [])).join('\n'),
+    ...(command ? [`**命令 / 操作内容**：\n\`\`\`\n${asCode(command)}\n\`\`\``] : []),
     '请直接回复一个选项：',
     'A. 批准本次\nB. 拒绝\nC. 本会话总是允许',
     '远程审批只作用于当前 Korvane 会话；工作区级持久规则仍需回到桌面端管理。',
@@ -81,7 +90,7 @@ export function formatQuestionMarkdown(
   const place = questions.length > 1 ? `${index + 1}/${questions.length}. ` : ''
   const options = (asked.options ?? []).map(
     ({ label, recommended, description }, position) =>
-      `${optionLetter(position)}. ${label}${recommended ? '（推荐）' : ''}${description ? ` - ${description}` : ''}`,
+      `${optionLetter(position)}. ${normalizeReplyText(label)}${recommended ? '（推荐）' : ''}${description ? ` - ${normalizeReplyText(description)}` : ''}`,
   )
   return [
     `### ${title || '需要你补充信息'}`,

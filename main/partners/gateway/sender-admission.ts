@@ -11,7 +11,7 @@ type Sender = Pick<GatewayInboundMessage, 'agentId' | 'channelType' | 'senderId'
 
 /** A robot's messages run on the user's machine, so only people whom the user has admitted get through. */
 export class SenderAdmission {
-  /** By code, the oldest first. */
+  /** By code. */
   private readonly waiting = new Map<string, Sender & { expiresAt: number }>()
 
   constructor(private readonly partners: Pick<WorkspaceSessionService, 'get' | 'upsertChannelConfig'>) {}
@@ -24,8 +24,10 @@ export class SenderAdmission {
   /** What a stranger is told. */
   turnAway(sender: Sender): string {
     if (sender.senderId === UNKNOWN_SENDER) return '无法确认你的身份，暂时不能使用这位数字伙伴。'
+    const code = this.codeFor(sender)
+    if (!code) return '等待授权的人太多了，请过几分钟再试。'
     const howTo = `请把它交给这位数字伙伴的主人，由对方在 Korvane 桌面端输入（${CODE_LIFE_MINUTES} 分钟内有效）。`
-    return `你还没有获得使用这位数字伙伴的授权。\n\n授权码：**${this.codeFor(sender)}**\n\n${howTo}`
+    return `你还没有获得使用这位数字伙伴的授权。\n\n授权码：**${code}**\n\n${howTo}`
   }
 
   admitSender(wkpCode: string, channelType: string, typedCode: string): AdmittedSender {
@@ -44,14 +46,13 @@ export class SenderAdmission {
     return { senderId, senderName }
   }
 
-  /** One code at a time for each sender, so that nobody pushes out the codes of others by writing a lot. */
-  private codeFor({ agentId, channelType, senderId, senderName }: Sender): string {
+  /** One at a time for each sender, and none when many wait: nobody pushes out the codes of others. */
+  private codeFor({ agentId, channelType, senderId, senderName }: Sender): string | undefined {
     this.dropExpired()
     for (const [code, known] of this.waiting) {
       if (known.agentId === agentId && known.senderId === senderId) return code
     }
-    const [oldest = ''] = this.waiting.keys()
-    if (this.waiting.size >= MAX_WAITING) this.waiting.delete(oldest)
+    if (this.waiting.size >= MAX_WAITING) return undefined
     let code: string
     do code = String(randomInt(1_000_000)).padStart(6, '0')
     while (this.waiting.has(code))

@@ -8,17 +8,30 @@ const REPLY_TIMEOUT_MS = 10_000
 /** DingTalk refuses a message above 20,000 bytes, and a character has three or four. */
 const MAX_CHARS = 4_500
 
-/** Parts a long text between its paragraphs or lines, where that is possible. */
+/** Parts a long text between its paragraphs or lines, where that is possible. A block of code goes on in the next part. */
 function splitForChat(text: string): string[] {
   const parts: string[] = []
   let rest = text.replaceAll('\r\n', '\n').trim()
   while (rest.length > MAX_CHARS) {
     const head = cutText(rest, MAX_CHARS)
     const end = ['\n\n', '\n'].map(pause => head.lastIndexOf(pause)).find(place => place > MAX_CHARS / 2) ?? head.length
-    parts.push(rest.slice(0, end))
+    const part = rest.slice(0, end)
     rest = rest.slice(end).replace(/^\n+/, '')
+    const fence = findOpenFence(part)
+    parts.push(fence ? `${part}\n${fence.marks}` : part)
+    if (fence) rest = `${fence.line}\n${rest}`
   }
   return [...parts, rest]
+}
+
+/** The line that begins the block of code in which a text ends. */
+function findOpenFence(text: string): { line: string; marks: string } | undefined {
+  let open: { line: string; marks: string } | undefined
+  for (const [line, marks = '', language = ''] of text.matchAll(/^ {0,3}(`{3,}|~{3,})(.*)$/gm)) {
+    if (!open) open = { line: cutText(line, 100), marks }
+    else if (marks.startsWith(open.marks) && !language.trim()) open = undefined
+  }
+  return open
 }
 
 /** Whoever knows the webhook can speak for the robot, so no error text holds it. */

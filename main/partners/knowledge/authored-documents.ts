@@ -64,13 +64,23 @@ export class AuthoredDocuments {
     return document
   }
 
-  /** One that came with the same package before stays as it is: the user may have changed it. */
+  /**
+   * One that came with the same package before stays as it is: the user may have changed it. A text that is there under
+   * the same title has come by another way, and isn't taken again.
+   */
   async takeOver(wkpCode: string, documents: readonly PackagedDocument[]): Promise<void> {
     const partner = this.partners.find(wkpCode)
     const store = this.storeOf(wkpCode)
     const known = new Map(store.list().documents.map(document => [document.id, document]))
     for (const { origin, contentMarkdown, ...input } of documents) {
       const docId = `kbd_${stableHash(partner.workspaceId, origin)}`
+      const isThere = [...known.values()].some(
+        ({ id, title }) =>
+          title === input.title &&
+          existsSync(join(partner.root, authoredKnowledgeWikiPath(id))) &&
+          store.getDocument(id).contentMarkdown === contentMarkdown,
+      )
+      if (isThere) continue
       const document = known.get(docId) ?? store.createDocument(input, { id: docId, contentMarkdown })
       if (!hasPublishedAuthoredKnowledgeDocument(document)) await this.write(partner, store, docId)
     }

@@ -13,6 +13,7 @@ import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-
 import { log } from '../../logging/product-log'
 import { saveOnceThereIsRoom } from '../../store/full-disk'
 
+const LONG_STEP_MS = 1_000
 const STEPS = {
   local_parsing: 'local_parse_started',
   cloud_parsing: 'cloud_parse_started',
@@ -88,7 +89,7 @@ export class BackgroundImport {
     this.record({ status: 'processing', stage: 'uploaded', startedAt: new Date().toISOString() })
     checkPython('background_local_parsing')
     await this.enter('local_parsing', signal)
-    const extraction = await extract(signal, parser => this.watched(parser, signal))
+    const extraction = await this.showIfLong(extract(signal, parser => this.watched(parser, signal)))
     const { status: extractionStatus, extractor: extractionExtractor, mediaType, textChars, cacheHit } = extraction
     const outcome = { extractionStatus, queryable: extraction.queryable }
     this.logStep('info', 'local_parse_completed', { ...outcome, mediaType, extractionExtractor, textChars, cacheHit })
@@ -117,6 +118,17 @@ export class BackgroundImport {
     this.record({ status: 'done', stage: 'completed', completedAt: new Date().toISOString() })
   }
 
+  /** The page sees only what the database says. For each of many small files that would cost more than the reading. */
+  private async showIfLong<Result>(step: Promise<Result>): Promise<Result> {
+    // Should it fail, the one at the end says so.
+    const timer = setTimeout(() => void this.surroundings.refresh().catch(() => {}), LONG_STEP_MS)
+    try {
+      return await step
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
   private watched(parser: KnowledgeCloudParser, signal: AbortSignal): KnowledgeCloudParser {
     return {
       parse: async (path, mediaType) => {
@@ -140,7 +152,7 @@ export class BackgroundImport {
     const manifestUpdated = await this.showState(stage)
     this.logStep(manifestUpdated ? 'info' : 'warn', STEPS[stage], { ...pipelineState(stage), manifestUpdated })
     if (!manifestUpdated) throw new Error('未找到正在导入的本地知识')
-    // The next step may take minutes, and the page sees only what the database says.
+    // It may take minutes.
     if (stage === 'cloud_parsing') await this.surroundings.refresh()
   }
 

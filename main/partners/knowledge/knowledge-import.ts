@@ -15,7 +15,7 @@ import {
   type RuntimePythonEnvironmentService,
 } from '../../environments/python-environment'
 import { stableHash } from '../../knowledge/base/identifiers'
-import { RELATIVE_PATHS } from '../../knowledge/base/layout'
+import { isMissing, RELATIVE_PATHS } from '../../knowledge/base/layout'
 import { givenLabelling, normalizeLabelling } from '../../knowledge/base/metadata'
 import { createKnowledgeCloudParser, isCloudParsingOn } from '../../knowledge/cloud-parser'
 import { hasMineruPreciseAccess } from '../../knowledge/cloud-parsing-settings'
@@ -54,6 +54,8 @@ import type { KnowledgeIndex } from './knowledge-index'
 import type { KnowledgePartner, KnowledgePartners } from './knowledge-partner'
 import { rereadDocuments } from './reread-documents'
 
+/** Many files, or a large one, are listed before the last of them is there. */
+const LISTED_AFTER_MS = 1_000
 const INTERRUPTED = '导入被中断，请重新导入。'
 
 export type PythonEnvironments = Pick<RuntimePythonEnvironmentService, 'defaultRef' | 'readHealth'>
@@ -109,11 +111,17 @@ export class KnowledgeImport {
     this.checkPython(wkpCode, background ? 'background_import_scheduled' : 'sync_import')
 
     const result: KnowledgeImportResult = { imported: [], failed: [] }
+    let listedAt = Date.now()
     for (const sourcePath of sourcePaths.map(path => path.trim()).filter(Boolean)) {
       try {
         result.imported.push(await this.importFile(batch, resolve(sourcePath)))
       } catch (error) {
         result.failed.push({ sourcePath, message: errorText(error) })
+      }
+      if (Date.now() - listedAt > LISTED_AFTER_MS) {
+        // Should it fail, the last one says so, and no file is left out for it.
+        await this.index.refresh(partner).catch(() => {})
+        listedAt = Date.now()
       }
     }
     const counts = { wkpCode, importedCount: result.imported.length, failedCount: result.failed.length }
@@ -159,13 +167,18 @@ export class KnowledgeImport {
     const { partner, cloudParsing, topic, labelling } = batch
     const { root } = partner
     this.queue.signal.throwIfAborted()
-    if (!(await stat(path)).isFile()) throw new Error('只能导入文件，不能导入文件夹')
+    const stats = await stat(path).catch(error => {
+      throw isMissing(error) ? new Error('文件已被移动或删除', { cause: error }) : error
+    })
+    if (!stats.isFile()) throw new Error('只能导入文件，不能导入文件夹')
     assertKnowledgeImportFileAllowed(path, cloudParsing)
     const originalFileHash = await hashKnowledgeImportFile(path)
     const known = await callKnowledgeThread('findReusableKnowledgeSourceByOriginalFileHash', root, originalFileHash)
     // The reason of a reference may have told the user to set up the parser and import again.
     const mayGetText = isCloudParsingOn(cloudParsing) && supportsCloudExtractionFallback(detectMediaType(path))
-    if (known && (known.queryable || !mayGetText)) return knowledgeImportItemOf(path, await this.reuse(batch, known))
+    const isBeingRead = known?.extractionStatus === 'processing'
+    const isUseless = known?.extractionStatus === 'failed' || (mayGetText && !known?.queryable && !isBeingRead)
+    if (known && !isUseless) return knowledgeImportItemOf(path, await this.reuse(batch, known))
 
     const { uploadedPath, size } = await copyIntoUploads(root, path, known)
     const { name: title } = parse(uploadedPath)

@@ -1,7 +1,7 @@
 import { typeAmong } from '../../../common/file-kinds'
 import type { KnowledgeFileEntry, KnowledgeFilesView, KnowledgeSourceSummary } from '../../../common/knowledge/records'
 import { isoTime } from '../../knowledge/authored-rows'
-import type { Batches, KnowledgeIndexRecord } from '../../knowledge/index-records'
+import { type Batches, FILE_CLOCK_TICK_MS, type KnowledgeIndexRecord } from '../../knowledge/index-records'
 import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
 import type { KnowledgeFile } from '../../knowledge/source-files'
 import type { DatabaseRuntime } from '../../store/database-runtime'
@@ -15,8 +15,8 @@ const registeredType = typeAmong('csv json md pdf txt')
 const ROWS_AT_ONCE = 100
 /** Registering a file takes several statements. */
 const ASSETS_AT_ONCE = 20
-/** The clock that stamps files lags behind ours by up to a tick. */
-const FILE_CLOCK_TICK_MS = 20
+const ROWS_OF_LISTING = `FROM workspace_knowledge_assets
+  WHERE workspace_id = ? AND asset_kind IN ('raw', 'wiki', 'source')`
 
 interface IndexRow {
   id: string
@@ -30,38 +30,43 @@ interface IndexRow {
 
 /** The database's mirror of a partner's knowledge files and sources. Lists read this, never the files. */
 export class KnowledgeIndex {
+  /** The listing that the rows of a workspace follow, and how many they are. */
+  private readonly stored = new Map<string, { listing: string; rows: unknown }>()
+
   constructor(
     private readonly database: DatabaseRuntime,
     private readonly files: FileAssetService,
   ) {}
 
-  /** Runs after each change, so it hashes only changed files and writes only rows that differ. */
+  /** Runs after each change, so it looks only at what has changed since its last run, and writes rows that differ. */
   refresh({ root, workspaceId }: KnowledgePartner): Promise<void> {
     return inKnowledgeLine(root, async () => {
-      const { files, records } = await callKnowledgeThread('listKnowledgeIndexRecords', root, workspaceId)
-      const assetIds = await this.registerFiles(root, workspaceId, files)
-      const { ids, findSame } = this.database.read(connection => ({
-        ids: connection
-          .prepare<[string], string>(
-            `SELECT id FROM workspace_knowledge_assets
-             WHERE workspace_id = ? AND asset_kind IN ('raw', 'wiki', 'source')`,
-          )
-          .pluck()
-          .all(workspaceId),
-        // Title, status and time all follow from the metadata.
-        findSame: connection
+      const stored = this.stored.get(workspaceId)
+      // The rows of a partner that was removed have gone with it.
+      const isThere = stored?.rows === this.countRows(workspaceId)
+      const { listing, files, records, goneIds } = await callKnowledgeThread(
+        'listKnowledgeIndexChanges',
+        root,
+        workspaceId,
+        isThere ? stored?.listing : undefined,
+      )
+      const findAsset = await this.registerFiles(root, workspaceId, files)
+      // Title, status and time all follow from the metadata.
+      const findSame = this.database.read(connection =>
+        connection
           .prepare('SELECT 1 FROM workspace_knowledge_assets WHERE id = ? AND metadata_json = ? AND file_asset_id IS ?')
           .pluck(),
-      }))
-      const gone = new Set(ids)
+      )
+      const gone = new Set(goneIds ?? this.listIds(workspaceId))
       const changed: IndexRow[] = []
       await forEachIn(records, record => {
-        const row = toRow(record, assetIds)
+        const row = toRow(record, findAsset)
         if (!findSame.get(row.id, row.metadata_json, row.file_asset_id)) changed.push(row)
         gone.delete(row.id)
       })
       await inSlices(changed, rows => this.saveRows(workspaceId, rows))
       await inSlices([...gone], ids => this.deleteRows(ids))
+      this.stored.set(workspaceId, { listing, rows: this.countRows(workspaceId) })
     })
   }
 
@@ -91,7 +96,19 @@ export class KnowledgeIndex {
     }
   }
 
-  /** The ids of the files' assets, by path. */
+  private countRows(workspaceId: string): unknown {
+    return this.database.read(connection =>
+      connection.prepare(`SELECT count(*) ${ROWS_OF_LISTING}`).pluck().get(workspaceId),
+    )
+  }
+
+  private listIds(workspaceId: string): string[] {
+    return this.database.read(connection =>
+      connection.prepare<[string], string>(`SELECT id ${ROWS_OF_LISTING}`).pluck().all(workspaceId),
+    )
+  }
+
+  /** Gives what finds the id of a file's asset by its path. */
   private async registerFiles(root: string, workspaceId: string, files: Batches<KnowledgeFile>) {
     const placeOf = (path: string) => `workspaces/${workspaceId}/${path}`
     const assetIds = new Map<string, string>()
@@ -119,7 +136,7 @@ export class KnowledgeIndex {
         }),
       ASSETS_AT_ONCE,
     )
-    return assetIds
+    return (path: string) => assetIds.get(path) ?? find.get(placeOf(path))?.id
   }
 
   private async readRows(workspaceId: string): Promise<IndexRow[]> {
@@ -179,18 +196,19 @@ async function inSlices<Item>(
 
 async function forEachIn<Entry>(batches: Batches<Entry>, work: (entry: Entry) => void): Promise<void> {
   const pause = timeSlices()
+  const decoder = new TextDecoder()
   for (const batch of batches) {
-    for (const entry of JSON.parse(batch) as Entry[]) work(entry)
+    for (const entry of JSON.parse(decoder.decode(batch)) as Entry[]) work(entry)
     await pause()
   }
 }
 
-const toRow = (record: KnowledgeIndexRecord, assetIds: ReadonlyMap<string, string>): IndexRow => ({
+const toRow = (record: KnowledgeIndexRecord, findAsset: (path: string) => string | undefined): IndexRow => ({
   id: record.id,
   asset_kind: record.kind,
   title: record.title,
   status: record.status,
-  file_asset_id: record.paths.map(path => assetIds.get(path)).find(Boolean) ?? null,
+  file_asset_id: record.paths.map(findAsset).find(Boolean) ?? null,
   metadata_json: record.metadata,
   updated_at: record.updatedAt,
 })

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { endingsOf } from '../../../common/file-kinds'
 import type { KnowledgeImportOptions } from '../../../common/knowledge/records'
@@ -92,6 +93,24 @@ it('imports in the background, and leaves one source for each file, whatever it 
   )
 })
 
+it('lists the first files of a long import before the last is there, and all again when their rows are lost', async () => {
+  let now = Date.now()
+  vi.spyOn(Date, 'now').mockImplementation(() => (now += 2_000))
+  const files = Object.fromEntries(Array.from({ length: 12 }, (_, number) => [`${number}.txt`, `${TEXT}${number}`]))
+  const counts = new Set<number>()
+  let isImporting = true
+  const importing = importFiles(files, { background: true }).finally(() => {
+    isImporting = false
+  })
+  for (; isImporting; await setImmediate()) counts.add((await sources()).length)
+  await importing
+  expect(counts.size).toBeGreaterThan(2)
+
+  await expect.poll(async () => (await sources()).map(({ queryable }) => queryable)).toEqual(Array(12).fill(true))
+  partners.database.transaction(connection => connection.exec('DELETE FROM workspace_knowledge_assets'))
+  expect((await library.refreshKnowledgeIndex('W1')).sourceCount).toBe(12)
+})
+
 it('takes the same bytes once, relabels them, hands them to a turn, and deletes all their files', async () => {
   await importFiles({ 'a.txt': TEXT }, { tags: { brand: ['甲'] }, keywords: ['kept'] })
   const { imported } = await importFiles({ 'b.txt': TEXT }, { labels: ['售后'] })
@@ -139,6 +158,11 @@ it('stops the import of a source that is deleted, and fails those that a quit cu
   const cutOff = { extractionStatus: 'failed', extractionReason: '导入被中断，请重新导入。' }
   expect(await sources()).toMatchObject([cutOff, cutOff])
   expect(tasks()).toEqual(['failed', 'failed', 'failed'])
+
+  for (const _ of [1, 2]) await importFiles({ 'c.txt': TEXT }, { background: true })
+  const states = async () => (await sources()).map(({ title, extractionStatus }) => `${title} ${extractionStatus}`)
+  await expect.poll(states).toEqual(expect.arrayContaining(['b failed', 'c extracted']))
+  expect(await states()).toHaveLength(2)
 })
 
 it('ends an import that met a full disk in plain words, once there is room', async () => {
@@ -235,7 +259,7 @@ it('reads older documents anew, once, and keeps their ids and labels', async () 
   const before = (await library.listKnowledgeFiles('W1')).sources
   const extracted = join(root, before.find(({ title }) => title === '价目')?.extractedPath ?? '')
   writeFileSync(extracted, '# 价目.txt\n\n每箱 100200 元\n')
-  writeFileSync(manifest, readFileSync(manifest, 'utf8').replaceAll('"readers": 2', '"readers": 1'))
+  writeFileSync(manifest, readFileSync(manifest, 'utf8').replace(/"readers": \d+/g, '"readers": 1'))
 
   await library.rereadDocuments()
   const after = (await library.listKnowledgeFiles('W1')).sources

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { errorText } from '../../../common/error-text'
 import { knowledgeExtractionService } from '../../knowledge/file-extraction'
-import { extractedIngestInput } from '../../knowledge/import-steps'
+import { extractedIngestInput, hashKnowledgeImportFile } from '../../knowledge/import-steps'
 import { callKnowledgeThread, inKnowledgeLine } from '../../knowledge/knowledge-base'
 import type { OutdatedSource } from '../../knowledge/rereading'
 import { log } from '../../logging/product-log'
@@ -27,7 +27,9 @@ export async function rereadDocuments({ root, wkpCode }: KnowledgePartner, signa
 }
 
 async function reread(root: string, source: OutdatedSource, signal: AbortSignal): Promise<void> {
-  const { sourceId = source.id, originalSourcePath: uploadedPath, originalFileHash = '', title, topic } = source
+  const { sourceId = source.id, originalSourcePath: uploadedPath, title, topic } = source
+  // Documents of packages had none, and would stand there twice once somebody imports them.
+  const originalFileHash = source.originalFileHash || (await hashKnowledgeImportFile(join(root, uploadedPath)))
   const extraction = await knowledgeExtractionService.extract(root, join(root, uploadedPath), { signal, isAnew: true })
   await inKnowledgeLine(root, async () => {
     const outdated = await callKnowledgeThread('listOutdatedKnowledgeSources', root)

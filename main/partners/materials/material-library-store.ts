@@ -64,10 +64,29 @@ interface MaterialRow {
   size: number | null
 }
 
-const AVAILABLE_MATERIALS = `
+const READABLE = `
   SELECT material.*, file.relative_path, file.mime_type, file.size
   FROM workspace_material_assets AS material JOIN file_assets AS file ON file.id = material.file_asset_id
-  WHERE material.workspace_id = ? AND material.status = 'available'`
+  WHERE material.workspace_id = @workspaceId AND material.status = 'available'`
+
+const SOURCE = `coalesce(metadata_json ->> '$.source', 'unknown')`
+const TAGS = `FROM json_each(metadata_json, '$.tags') WHERE type = 'text'`
+/** The words are looked for in everything that a person sees of a material. */
+const MATCHING_IDS = `
+  SELECT id FROM workspace_material_assets WHERE workspace_id = @workspaceId AND status = 'available'
+    AND (@types IS NULL OR material_type IN (SELECT value FROM json_each(@types)))
+    AND (@source IS NULL OR ${SOURCE} = @source)
+    AND NOT EXISTS (
+      SELECT 1 FROM json_each(@tags) AS wanted WHERE wanted.value NOT IN (SELECT trim(value) ${TAGS}))
+    AND (@words = '' OR instr(seen_words(title,
+      coalesce(metadata_json ->> '$.originalFileName', (SELECT relative_path FROM file_assets WHERE id = file_asset_id)),
+      material_type, ${SOURCE}, coalesce(metadata_json ->> '$.usage', 'reference'),
+      (SELECT group_concat(trim(value), ' ') ${TAGS})), @words))
+  ORDER BY updated_at DESC, id`
+
+/** SQLite's own lower() knows English letters only. */
+const seenWords = (title: string, file: string, type: string, source: string, usage: string, tags: string | null) =>
+  [title, file, type, source, materialSourceLabel(source), usage, tags ?? ''].join(' ').toLowerCase()
 
 /** The materials of one partner: a row and a copy of its own for each. */
 export class WorkspaceMaterialLibraryStore {
@@ -93,14 +112,22 @@ export class WorkspaceMaterialLibraryStore {
 
   /** The newest first. The count is that of all matches, whatever the limit. */
   list(query: WorkspaceMaterialQuery): WorkspaceMaterialList {
-    const rows = this.database.read(connection =>
-      connection
-        .prepare<[string], MaterialRow>(`${AVAILABLE_MATERIALS} ORDER BY material.updated_at DESC, material.id`)
-        .all(this.workspaceId),
-    )
-    const found = rows.map(row => this.toMaterial(row)).filter(material => matches(material, query))
-    const assets = found.slice(0, limitOf(query))
-    return { enabled: true, assetCount: found.length, ...(found[0] && { updatedAt: found[0].updatedAt }), assets }
+    const wanted = {
+      workspaceId: this.workspaceId,
+      words: query.query?.trim().toLowerCase() ?? '',
+      types: query.types?.length ? JSON.stringify(query.types) : null,
+      source: query.source || null,
+      tags: JSON.stringify(query.tags ?? []),
+    }
+    const { assetCount, rows } = this.database.readTransaction(connection => {
+      connection.function('seen_words', { deterministic: true }, seenWords)
+      const ids = connection.prepare<object, string>(MATCHING_IDS).pluck().all(wanted)
+      const read = connection.prepare<object, MaterialRow>(`${READABLE} AND material.id = @id`)
+      const { workspaceId } = this
+      return { assetCount: ids.length, rows: ids.slice(0, limitOf(query)).flatMap(id => read.all({ workspaceId, id })) }
+    })
+    const assets = rows.map(row => this.toMaterial(row))
+    return { enabled: true, assetCount, ...(assets[0] && { updatedAt: assets[0].updatedAt }), assets }
   }
 
   get(id: string): WorkspaceMaterialAsset | null {
@@ -175,8 +202,8 @@ export class WorkspaceMaterialLibraryStore {
   private findRow(id: string): MaterialRow | undefined {
     return this.database.read(connection =>
       connection
-        .prepare<[string, string], MaterialRow>(`${AVAILABLE_MATERIALS} AND material.id = ?`)
-        .get(this.workspaceId, id.trim()),
+        .prepare<object, MaterialRow>(`${READABLE} AND material.id = @id`)
+        .get({ workspaceId: this.workspaceId, id: id.trim() }),
     )
   }
 
@@ -205,15 +232,3 @@ const isoTime = (milliseconds: number): string => new Date(milliseconds).toISOSt
 
 const limitOf = ({ limit }: WorkspaceMaterialQuery): number =>
   limit !== undefined && Number.isFinite(limit) ? Math.min(MAX_LIMIT, Math.max(1, Math.floor(limit))) : DEFAULT_LIMIT
-
-function matches(material: WorkspaceMaterialAsset, { query, types, source, tags }: WorkspaceMaterialQuery): boolean {
-  const { title, originalFileName, type, usage } = material
-  const origin = [material.source, materialSourceLabel(material.source)]
-  const words = [title, originalFileName, type, ...origin, usage, ...material.tags].join(' ')
-  return (
-    words.toLowerCase().includes(query?.trim().toLowerCase() ?? '') &&
-    (!types?.length || types.includes(type)) &&
-    (!source || source === material.source) &&
-    (tags ?? []).every(tag => material.tags.includes(tag))
-  )
-}

@@ -1,4 +1,10 @@
-import type { MaterialDetails, NewMaterial, WorkspaceMaterialQuery } from '../../../common/partners/material'
+import type {
+  MaterialAttachment,
+  MaterialDetails,
+  NewMaterial,
+  WorkspaceMaterialAsset,
+  WorkspaceMaterialQuery,
+} from '../../../common/partners/material'
 import { isMaterialLibraryOn } from '../../../common/partners/material-switch'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
@@ -43,6 +49,14 @@ export class MaterialLibrary {
     return this.storeOf(wkpCode)?.get(materialId) ?? null
   }
 
+  /** The material as a message carries a file. */
+  resolveMaterialAttachment(wkpCode: string, materialId: string): MaterialAttachment {
+    const material = this.getMaterial(wkpCode, materialId)
+    if (!material) throw new Error(`Material not found: ${materialId}`)
+    const { libraryPath: path, originalFileName, title, mimeType = 'application/octet-stream', sizeBytes } = material
+    return { type: attachmentType(material), path, name: originalFileName || title, mimeType, size: sizeBytes }
+  }
+
   async addMaterialFromPath(wkpCode: string, input: NewMaterial) {
     return this.requireStore(wkpCode).addFromPath(input)
   }
@@ -75,4 +89,10 @@ export class MaterialLibrary {
     if (!store) throw new Error('当前数字人未启用素材库')
     return store
   }
+}
+
+function attachmentType({ type, mimeType }: WorkspaceMaterialAsset): MaterialAttachment['type'] {
+  if (type === 'image' || type === 'video') return type
+  if (mimeType === 'application/pdf') return 'pdf'
+  return type === 'document' ? 'text' : 'unknown'
 }

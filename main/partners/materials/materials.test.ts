@@ -22,10 +22,15 @@ it('keeps a copy for one partner, finds it, and deletes it once', async () => {
   const { service } = partners
   const cover = await service.materials.addMaterialFromPath('W1', {
     sourcePath: file('Cover?.PNG'),
-    tags: [' Red', 'Red', ''],
+    tags: [' Red', 'Red', '', 'Öl'],
   })
   await service.materials.addMaterialFromPath('W1', { sourcePath: file('price.csv'), source: 'pexels' })
-  expect(cover).toMatchObject({ title: 'Cover_.PNG', type: 'image', tags: ['Red'], thumbnailPath: cover.libraryPath })
+  expect(cover).toMatchObject({
+    title: 'Cover_.PNG',
+    type: 'image',
+    tags: ['Red', 'Öl'],
+    thumbnailPath: cover.libraryPath,
+  })
   expect(readFileSync(cover.libraryPath, 'utf8')).toBe('Cover?.PNG')
 
   const searches: [WorkspaceMaterialQuery, number][] = [
@@ -34,6 +39,10 @@ it('keeps a copy for one partner, finds it, and deletes it once', async () => {
     [{ types: ['document'], source: 'pexels' }, 1],
     [{ query: ' ' }, 2],
     [{ query: '本地' }, 1],
+    [{ query: 'cover_.png image' }, 1],
+    [{ query: 'ÖL' }, 1],
+    [{ tags: ['Red', 'Öl'] }, 1],
+    [{ tags: ['Red', 'blue'] }, 0],
   ]
   for (const [query, count] of searches) expect(service.listMaterials('W1', query).assets).toHaveLength(count)
   expect(service.listMaterials('W1', { limit: 0 })).toMatchObject({ assetCount: 2, assets: { length: 1 } })

@@ -26,6 +26,9 @@ export class PartnerChannels {
     const { channelConfigs } = this.storage.get(wkpCode)
     const stored = channelConfigs.find(config => config.channelType === channelType)
     const now = new Date().toISOString()
+    if (enabled && !(stored?.enabled && stored.config.clientId === channel.config.clientId)) {
+      this.assertFree(wkpCode, channel.config.clientId)
+    }
     const { clientId, clientSecret, allowedSenders = stored?.config.allowedSenders } = channel.config
     const config = {
       clientId,
@@ -67,6 +70,14 @@ export class PartnerChannels {
         .filter(({ config }) => config.clientId.trim() && config.clientSecret.trim())
         .map(config => ({ wkpCode, wkpName, config })),
     )
+  }
+
+  /** A robot's messages reach one connection only, so with two partners nobody could tell which of them answers. */
+  private assertFree(wkpCode: string, clientId: string): void {
+    const holder = this.getDingTalkConfigs().find(
+      other => other.wkpCode !== wkpCode && other.config.config.clientId.trim() === clientId.trim(),
+    )
+    if (holder) throw new Error(`这个机器人已经连接了数字伙伴“${holder.wkpName}”。请先在那里停用，或者换一个机器人。`)
   }
 
   /** One partner with a damaged profile must not silence the robots of all others. */

@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
 import { STORED_SECRET_PLACEHOLDER } from '../../../common/partners/stored-secret'
@@ -38,6 +39,10 @@ describe('a profile', () => {
       digitalHumanRoleProfile: { title: 'Seller' },
     })
     expect(service.profiles.readContextFile('W1')).toBe('# House rules')
+    rmSync(join(service.getWorkspacePath('W1'), 'AGENTS.md'))
+    expect(service.policy.getRuntimePromptExtraSections('W1')).toEqual([])
+    service.profiles.writeContextFile('W1', '# New rules')
+    expect(service.profiles.readContextFile('W1')).toBe('# New rules')
     expect(service.profiles.setDigitalHumanRoleProfile('W1', null).digitalHumanRoleProfile).toBeNull()
     expect(() => service.get('W9')).toThrow('Workspace not found: W9')
   })
@@ -53,6 +58,15 @@ describe('a profile', () => {
     expect(() => readFileSync(secretFile('channels/W1/dingtalk.json'))).toThrow('ENOENT')
     expect(changed).toEqual(['W1', 'W1'])
   })
+})
+
+it('serves one partner only with a robot, until that one lets it go', () => {
+  const { service } = partners
+  service.upsertChannelConfig('W1', robot('s'))
+  expect(() => service.upsertChannelConfig('W2', robot('s'))).toThrow('已经连接了数字伙伴“One”')
+  service.upsertChannelConfig('W1', { ...robot('s'), enabled: false })
+  service.upsertChannelConfig('W2', robot('s'))
+  expect(service.getDingTalkConfigs().map(({ wkpCode }) => wkpCode)).toEqual(['W2'])
 })
 
 describe('a channel secret', () => {
@@ -80,7 +94,7 @@ describe('a channel secret', () => {
   it('that is damaged counts as none, is not lost by other changes, and can be entered again', () => {
     const { service } = partners
     service.upsertChannelConfig('W1', robot('one'))
-    service.upsertChannelConfig('W2', robot('two'))
+    service.upsertChannelConfig('W2', robot('two', { clientId: 'other' }))
     const path = secretFile('channels/W1/dingtalk.json')
     const sealed = readFileSync(path)
     writeFileSync(path, '{')
@@ -100,7 +114,7 @@ describe('a channel secret', () => {
     expect(service.getDingTalkConfigs()).toMatchObject([
       { wkpCode: 'W1', wkpName: 'One', config: { config: { clientSecret: 'one' } } },
     ])
-    service.upsertChannelConfig('W2', robot('two'))
+    service.upsertChannelConfig('W2', robot('two', { clientId: 'other' }))
     const damage = "UPDATE workspace_session_profiles SET updated_at = 9000000000000000 WHERE workspace_id = 'W1'"
     database.transaction(connection => connection.exec(damage))
     expect(service.getDingTalkConfigs().map(({ wkpCode }) => wkpCode)).toEqual(['W2'])

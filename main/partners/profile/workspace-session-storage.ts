@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../common/is-record'
 import type {
@@ -8,6 +9,7 @@ import type {
 import { uniqueStrings } from '../../../common/unique-strings'
 import { parseIsoTime } from '../../digital-humans/runs/iso-time'
 import { normalizeWorkspaceKnowledgeSettings } from '../../knowledge/cloud-parsing-settings'
+import { log } from '../../logging/product-log'
 import type { DatabaseRuntime } from '../../store/database-runtime'
 import type { FileAssetService } from '../../store/file-assets/file-asset-service'
 import { toJson } from '../../store/stored-values'
@@ -119,11 +121,16 @@ export class WorkspaceSessionStorage {
     this.secrets.remove(parsingTokenPlace(id))
   }
 
-  /** The text of the partner's AGENTS.md. */
+  /** The text of the partner's AGENTS.md. One that is lost can be written anew. */
   readContextFile(wkpCode: string): string {
     const { id } = this.resolveWorkspace(wkpCode)
     const file = this.database.read(connection => findProfileRow(connection, id))?.agents_md_asset_id
-    return file ? Buffer.from(this.files.read(file)).toString() : ''
+    if (!file) return ''
+    if (!existsSync(this.files.get(file).absolutePath)) {
+      log.warn(`[workspace-session] the AGENTS.md of ${id} is lost`)
+      return ''
+    }
+    return Buffer.from(this.files.read(file)).toString()
   }
 
   writeContextFile(wkpCode: string, content: string): void {

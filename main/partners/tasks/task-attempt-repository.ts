@@ -29,13 +29,19 @@ export function requireAttempt(connection: Connection, key: TaskKey, attemptId: 
 }
 
 /** An attempt's session is that of its root run. */
-export const findActiveForSession = (connection: Connection, session: SessionKey): TaskAttempt | undefined =>
+export const findOpenOfSession = (connection: Connection, sessionId: string): TaskAttempt[] =>
   readAttempts(
     connection,
-    `workspace_id = @workspaceId AND ${IS_OPEN} AND id IN (
+    `${IS_OPEN} AND id IN (
        SELECT attempt_id FROM execution_runs WHERE session_id = @sessionId AND parent_execution_run_id IS NULL)`,
-    session,
-  )[0]
+    { sessionId },
+  )
+
+export const findActiveForSession = (
+  connection: Connection,
+  { workspaceId, sessionId }: SessionKey,
+): TaskAttempt | undefined =>
+  findOpenOfSession(connection, sessionId).find(attempt => attempt.workspaceId === workspaceId)
 
 export function requireRootRunId({ id, rootExecutionRunId }: TaskAttempt): string {
   if (!rootExecutionRunId) throw new Error(`Task Attempt root Execution Run not found: ${id}`)

@@ -49,6 +49,27 @@ it('makes tasks for the user only, and lists them by scope', () => {
   expect([titles({ scope: 'workspace_all' }, 'w2'), tasks.getTask('w2', first.id)]).toEqual([[], null])
 })
 
+it('ends the attempt of a conversation that is deleted before its first turn', () => {
+  const { id } = tasks.createTask(ann, {})
+  start(id)
+  tasks.interruptAttemptsOfSession('s1')
+  expect(tasks.getTask('w1', id)?.attempts).toMatchObject([{ status: 'interrupted' }])
+  expect(start(id, 'again').attempt.status).toBe('running')
+})
+
+it('keeps the tasks of a partner that is gone, for nobody else to reach', () => {
+  const { id } = tasks.createTask(ann, {})
+  const mark = (status: string) =>
+    content.database.transaction(connection =>
+      connection.prepare("UPDATE workspaces SET status = ? WHERE id = 'w1'").run(status),
+    )
+  mark('deleted')
+  expect([tasks.getTask('w1', id), tasks.listTasks('w1', { scope: 'workspace_all' })]).toEqual([null, []])
+  expect(() => tasks.archiveTask(ann, id)).toThrow('Workspace not found')
+  mark('active')
+  expect(tasks.getTask('w1', id)?.status).toBe('todo')
+})
+
 it('carries a command out once, and answers its repeat before any check', () => {
   const [{ id }, other] = [tasks.createTask(ann, {}), tasks.createTask(ann, {})]
   const { attempt } = start(id)

@@ -14,6 +14,7 @@ import type {
   WorkspaceTaskSummary,
 } from '../../../common/partners/task'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
+import { findLiveWorkspace } from '../../store/workspace-lookup'
 import * as attempts from './task-attempt-repository'
 import { corruptResult, findCommandResult, type TaskCommand } from './task-commands'
 import { completeTask } from './task-completion'
@@ -63,16 +64,24 @@ export class WorkspaceTaskTrackingService {
 
   listTasks(workspaceId: string, query: WorkspaceTaskQuery = {}): WorkspaceTaskSummary[] {
     const filter = toTaskFilter(requireCompact('workspaceId', workspaceId), query)
-    return this.database.read(connection => tasks.listTaskSummaries(connection, filter))
+    return this.hasPartner(workspaceId)
+      ? this.database.read(connection => tasks.listTaskSummaries(connection, filter))
+      : []
   }
 
   getTask(workspaceId: string, taskId: string): WorkspaceTaskDetails | null {
     const key = { workspaceId: requireCompact('workspaceId', workspaceId), taskId: requireCompact('taskId', taskId) }
+    if (!this.hasPartner(workspaceId)) return null
     return this.database.read(connection => (readTask(connection, key) ? readTaskDetails(connection, key) : null))
   }
 
+  /** The tasks of a partner stay on the machine when it goes, or when its account signs out. */
+  private hasPartner(workspaceId: string): boolean {
+    return this.database.read(connection => findLiveWorkspace(connection, compact(workspaceId), ['id'])) !== undefined
+  }
+
   createTask(context: TaskCommandContext, input: NewWorkspaceTask): WorkspaceTaskDetails {
-    const key = authorize(context, `task_${randomUUID().replaceAll('-', '')}`)
+    const key = this.authorize(context, `task_${randomUUID().replaceAll('-', '')}`)
     const task = { ...describeNewTask(input), sessionId: compact(context.sessionId) || undefined }
     this.database.transaction(connection => tasks.insertTask(connection, key, task, now()))
     return this.announce(key, { action: 'created' })
@@ -173,6 +182,13 @@ export class WorkspaceTaskTrackingService {
     return true
   }
 
+  /** For a conversation that was deleted, perhaps before its first turn: no turn will end its attempt. */
+  interruptAttemptsOfSession(sessionId: string): void {
+    for (const attempt of this.database.read(connection => attempts.findOpenOfSession(connection, sessionId))) {
+      this.finish(attempt, 'interrupted')
+    }
+  }
+
   /** For the start of the program: no turn is left that could end them, and no page can. */
   interruptOpenAttempts(): void {
     const open = this.database.read(connection => readAttempts(connection, IS_OPEN))
@@ -201,7 +217,7 @@ export class WorkspaceTaskTrackingService {
     input: TaskStartInput,
     kind: 'start' | 'continue',
   ): TaskStartResult {
-    const key = authorize(context, input.taskId)
+    const key = this.authorize(context, input.taskId)
     const sessionId = requireCompact('context.sessionId', context.sessionId)
     if (sessionId !== requireCompact('sessionId', input.sessionId))
       throw new Error('Task command Session scope mismatch')
@@ -220,6 +236,14 @@ export class WorkspaceTaskTrackingService {
     })
   }
 
+  private authorize(context: TaskCommandContext, taskId: string): TaskKey {
+    requireCompact('principalId', context.principalId)
+    const workspaceId = requireCompact('workspaceId', context.workspaceId)
+    if (!context.directUser) throw new Error('Task command requires an authenticated direct user')
+    if (!this.hasPartner(workspaceId)) throw new Error(`Workspace not found: ${workspaceId}`)
+    return { workspaceId, taskId: requireCompact('taskId', taskId) }
+  }
+
   private findActive(workspaceId: string, sessionId: string): TaskAttempt | undefined {
     return this.database.read(connection => attempts.findActiveForSession(connection, { workspaceId, sessionId }))
   }
@@ -231,7 +255,7 @@ export class WorkspaceTaskTrackingService {
   }
 
   private change(context: TaskCommandContext, taskId: string, change: Change): WorkspaceTaskDetails {
-    const key = authorize(context, taskId)
+    const key = this.authorize(context, taskId)
     const notice = this.database.transaction(connection =>
       change({ connection, task: requireTask(connection, key), key, at: now() }),
     )
@@ -246,13 +270,6 @@ export class WorkspaceTaskTrackingService {
     }
     return this.database.read(connection => readTaskDetails(connection, key))
   }
-}
-
-function authorize(context: TaskCommandContext, taskId: string): TaskKey {
-  requireCompact('principalId', context.principalId)
-  const workspaceId = requireCompact('workspaceId', context.workspaceId)
-  if (!context.directUser) throw new Error('Task command requires an authenticated direct user')
-  return { workspaceId, taskId: requireCompact('taskId', taskId) }
 }
 
 const commandOf = (

@@ -1,5 +1,5 @@
-import { scanPlainWords } from '../shell/plain-words'
-import { readShellSegments, segmentWords } from '../shell/segments'
+import { scanPlainWords } from '../../../platform/commands/shell/plain-words'
+import { readShellSegments, segmentWords } from '../../../platform/commands/shell/segments'
 
 /** Every word of a command and every target of its redirects, each once. */
 export function getCommandWords(command: string): Set<string> {

@@ -1,5 +1,5 @@
 import { isCommandVariable } from '../../../platform/child-environment'
-import { quoteShellArgument } from '../shell/quote'
+import { quoteShellArgument } from '../../../platform/commands/shell/quote'
 
 /** What the main process has for itself and its child processes inherit. */
 const APP_MAIN_PRIVATE_ENVIRONMENT_NAMES: ReadonlySet<string> = new Set([

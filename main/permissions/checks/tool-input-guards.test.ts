@@ -1,3 +1,4 @@
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -86,6 +87,13 @@ it('lets no invalid configuration be written', () => {
   writeFileSync(sourceConfig, JSON.stringify(config))
   expect(check('Edit', { old_string: '"a"', new_string: '"$&"' })).toBeUndefined()
   expect(check('Edit', { old_string: '"', new_string: '' })).toContain('Cannot write')
+
+  // Reading a pipe would hold the whole program until somebody writes.
+  rmSync(sourceConfig)
+  execFileSync('mkfifo', [sourceConfig])
+  const writer = spawn('sh', ['-c', 'echo "{" > "$0"', sourceConfig])
+  expect(check('Edit', { old_string: 'a', new_string: 'b' })).toBeUndefined()
+  writer.kill()
 })
 
 it('lets no edit break a skill that works', () => {

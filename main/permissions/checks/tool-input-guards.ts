@@ -1,9 +1,10 @@
-import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
+import { resolveRealPath } from '../../../platform/real-path'
 import { SKILL_FILE_NAME } from '../../config/skills/skill-file'
 import { findSkillLoss } from '../../config/skills/skill-refusal'
 import { detectConfigFileType, validateConfigFileContent } from '../../config/validators/config-file-guard'
 import { formatValidationResult } from '../../config/validators/format-validation-result'
+import { readJudgedFileSync } from '../../store/path-containment'
 import { expandPath } from '../../store/paths'
 import { FILE_PATH_TOOLS } from '../modes/tool-names'
 import type { DebugCallback, RewrittenInput, ToolInput } from './check-types'
@@ -107,7 +108,8 @@ function getEditedText(filePath: string, edit: ToolInput): string | undefined {
   const { old_string: oldText, new_string: newText, replace_all: replacesAll } = edit
   if (typeof oldText !== 'string' || typeof newText !== 'string') return undefined
   try {
-    const text = readFileSync(filePath, 'utf8')
+    // A command may have put a pipe there, which would hold the whole program.
+    const text = readJudgedFileSync(resolveRealPath(filePath)).toString()
     return replacesAll === true ? text.replaceAll(oldText, () => newText) : text.replace(oldText, () => newText)
   } catch {
     return undefined

@@ -1,7 +1,13 @@
 import { errorText } from '../../../common/error-text'
+import {
+  childNodes,
+  parseShell,
+  type ShellNode,
+  type SimpleCommand,
+  type Word,
+} from '../../../platform/commands/shell/parser'
 import type { ReadOnlyBashPattern } from '../../config/permission-rules/safe-mode-config'
 import { debug } from '../../logging/debug-logger'
-import { childNodes, parseShell, type ShellNode, type SimpleCommand, type Word } from '../shell/parser'
 import type { CommandValidationResult, SubcommandResult, ValidationReason, WriteScope } from './command-validation'
 import { findDangerousArgument } from './dangerous-arguments'
 import { findUnsafeRedirect } from './redirect-safety'

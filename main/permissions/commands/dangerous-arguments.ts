@@ -1,4 +1,4 @@
-import { programNamed } from '../programs/programs'
+import { programNamed } from '../../../platform/commands/programs/programs'
 
 /** A word of a command, as far as it matters whether it is an option. */
 export interface CommandPart {

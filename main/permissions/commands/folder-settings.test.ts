@@ -20,7 +20,7 @@ const traces = join(folder, 'traces')
 const home = join(folder, 'home')
 
 const PROGRAMS = ['core.fsmonitor', 'diff.external', 'diff.a.command', 'diff.a.textconv', 'gpg.program']
-const FILTERS = ['filter.a.clean', 'filter.b.process']
+const FILTERS = ['filter.a.clean', 'filter.a.smudge', 'filter.b.process', 'merge.a.driver']
 
 beforeAll(() => {
   const git = (...args: string[]) =>
@@ -30,10 +30,19 @@ beforeAll(() => {
   mkdirSync(home)
   git('init', '--quiet')
   writeFileSync(join(folder, '.gitignore'), 'traces\nhooks\nhome\n')
-  writeFileSync(join(folder, '.gitattributes'), '*.txt filter=a diff=a\n*.md filter=b\n')
+  writeFileSync(join(folder, '.gitattributes'), '*.txt filter=a diff=a merge=a\n*.md filter=b\n')
   for (const name of ['a.txt', 'b.md']) writeFileSync(join(folder, name), 'first\n')
   git('add', '.')
   git('commit', '--quiet', '-m', 'First')
+  git('tag', 'first')
+  // To show what a merge has changed, git merges once more.
+  for (const [branch, text] of Object.entries({ side: 'zero\nfirst\n', merged: 'first\n\nlast\n' })) {
+    git('checkout', '--quiet', '-b', branch, 'first')
+    writeFileSync(join(folder, 'a.txt'), text)
+    git('commit', '--quiet', '-am', branch)
+  }
+  git('merge', '--quiet', '--strategy=ours', '-m', 'Merge', 'side')
+  git('checkout', '--quiet', 'first')
   for (const name of [...PROGRAMS, ...FILTERS]) git('config', name, `touch ${traces}/${name}; cat #`)
   git('config', 'filter.a.required', 'true')
   git('config', 'core.hooksPath', 'hooks')
@@ -59,6 +68,7 @@ it.each([
   ['git show', '+first'],
   ['git show HEAD:a.txt', 'first'],
   ['git log -p -1 --format="%s %G?"', 'First'],
+  ['git show --remerge-diff merged', '-zero'],
   ['git branch --show-current && git rev-parse --show-toplevel', folder],
 ])('%s starts no program that the folder names', (command, expected) => {
   const { status, output, started } = run(withoutFolderSettings(command))

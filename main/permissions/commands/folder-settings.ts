@@ -17,12 +17,13 @@ const GIT = `git() (
   set -f
   IFS='
 '
-  programs='^(diff|filter)[.].*[.](clean|process|required|textconv)$'
+  programs='^(diff|filter|merge)[.].*[.](clean|driver|process|required|smudge|textconv)$'
   for name in $(for place in --local --worktree; do
     command git config $place --includes --name-only --get-regexp "$programs" 2> /dev/null
   done); do
     case $name in
       *=*) echo "git: this folder's settings name a program in a way that cannot be switched off" >&2; exit 1 ;;
+      *.driver) set -- -c "$name=git merge-file %A %O %B" "$@" ;;
       *.required) set -- -c "$name=false" "$@" ;;
       *.textconv) set -- -c "$name=cat" "$@" ;;
       *) set -- -c "$name=" "$@" ;;

@@ -1,8 +1,8 @@
 import { type SpawnSyncOptionsWithStringEncoding, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { errorText } from '../../../common/error-text'
+import { host } from '../../../platform/commands/host'
 import { debug } from '../../logging/debug-logger'
-import { host } from '../host'
 import { type PowerShellParseResult, PowerShellParseResultSchema } from './powershell-tree'
 
 const PARSER_SCRIPT = 'parse-powershell.ps1'

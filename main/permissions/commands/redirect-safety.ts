@@ -1,5 +1,5 @@
-import type { Redirect } from '../shell/parser'
-import { isOutputDevice } from '../shell/write-targets'
+import type { Redirect } from '../../../platform/commands/shell/parser'
+import { isOutputDevice } from '../../../platform/commands/shell/write-targets'
 import type { ValidationReason, WriteScope } from './command-validation'
 import { checkWordForExpansions } from './word-expansions'
 import { isPathWithinDirectory } from './write-paths'

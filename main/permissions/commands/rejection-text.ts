@@ -1,5 +1,5 @@
+import { UNCLOSED_DOUBLE_QUOTE } from '../../../platform/commands/shell/word-lexer'
 import type { MergedPermissionsConfig } from '../../config/permission-rules/safe-mode-config'
-import { UNCLOSED_DOUBLE_QUOTE } from '../shell/word-lexer'
 import type { BashRejectionReason } from './rejection-reason'
 
 /** Why a command doesn't run in Explore, for the model. */

@@ -1,9 +1,9 @@
+import { host } from '../../../platform/commands/host'
 import type {
   CompiledBlockedCommandHint,
   MergedPermissionsConfig,
 } from '../../config/permission-rules/safe-mode-config'
 import { debug } from '../../logging/debug-logger'
-import { host } from '../host'
 import { isApproval, validateBashCommand } from './bash-validator'
 import type { ValidationReason, WriteScope } from './command-validation'
 import { analyzePatternMismatch } from './pattern-mismatch'

@@ -1,4 +1,4 @@
-import type { Word } from '../shell/parser'
+import type { Word } from '../../../platform/commands/shell/parser'
 import type { ValidationReason } from './command-validation'
 
 /** The first thing that the shell would run or look up to put it into the word. */

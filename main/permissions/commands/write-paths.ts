@@ -1,9 +1,9 @@
 import { isAbsolute, resolve } from 'node:path'
+import { host } from '../../../platform/commands/host'
 import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
 import { debug } from '../../logging/debug-logger'
 import { isPathWithinDirectoryForCreation } from '../../store/path-containment'
-import { host } from '../host'
 
 /** Only the user's own home folder: "~name" names another one. */
 export const expandHome = (path: string): string =>

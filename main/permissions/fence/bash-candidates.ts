@@ -1,10 +1,10 @@
 import { fileURLToPath } from 'node:url'
+import { host } from '../../../platform/commands/host'
+import { executableName, PRINTS_ITS_WORDS, programOf } from '../../../platform/commands/shell/executables'
+import { scanPlainWords } from '../../../platform/commands/shell/plain-words'
+import { ASSIGNMENT, type WordToken } from '../../../platform/commands/shell/tokens'
+import { extractBashWriteTargets, isOutputDevice } from '../../../platform/commands/shell/write-targets'
 import { looksLikePowerShell } from '../commands/powershell-text'
-import { host } from '../host'
-import { executableName, PRINTS_ITS_WORDS, programOf } from '../shell/executables'
-import { scanPlainWords } from '../shell/plain-words'
-import { ASSIGNMENT, type WordToken } from '../shell/tokens'
-import { extractBashWriteTargets, isOutputDevice } from '../shell/write-targets'
 import type { PlacedCommand, SessionFolders } from './fence-types'
 import {
   getInjectedRoots,

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { host } from '../host'
+import { host } from '../../../platform/commands/host'
 import { openCheckedSession } from '../testing/checked-session'
 import { getNativeFullAccessBashHardFenceViolation, getWorkspaceBashFenceViolation } from './bash-fence'
 import type { FenceContext } from './fence-types'

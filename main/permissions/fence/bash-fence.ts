@@ -1,6 +1,6 @@
+import { changesShellGlobSemantics, usesNestedShellEvaluation } from '../../../platform/commands/shell/segments'
 import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import type { ToolInput } from '../checks/check-types'
-import { changesShellGlobSemantics, usesNestedShellEvaluation } from '../shell/segments'
 import { extractBashPathCandidates, type PathCandidate } from './bash-candidates'
 import { expandCandidate, resolveCandidate } from './candidate-paths'
 import type { FenceContext, FenceViolation, SessionFolders } from './fence-types'

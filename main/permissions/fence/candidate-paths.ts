@@ -1,4 +1,4 @@
-import { expandShellBraceCandidates } from '../shell/brace-expansion'
+import { expandShellBraceCandidates } from '../../../platform/commands/shell/brace-expansion'
 import type { PathCandidate } from './bash-candidates'
 import type { FenceResolution } from './fence-types'
 import { expandShellPathForFence, resolvePlainPath, resolveRealFencePath, resolveWorkspaceFencePath } from './paths'

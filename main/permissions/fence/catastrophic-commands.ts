@@ -1,4 +1,4 @@
-import { programOf } from '../shell/executables'
+import { programOf } from '../../../platform/commands/shell/executables'
 import { hasCriticalTarget, isDevice, isDiskDevice, isRawDiskTarget } from './critical-targets'
 
 const HELP_OR_DRY_RUN = /^(?:--help|-h|-\?|\/\?|help|--version|-whatif)$/i

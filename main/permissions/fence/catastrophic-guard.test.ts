@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it } from 'vitest'
+import { host } from '../../../platform/commands/host'
 import { processorTimeOf } from '../../../tests/processor-time'
-import { host } from '../host'
 import { getCatastrophicCommandViolation } from './catastrophic-guard'
 
 const { homeDir, platform } = host

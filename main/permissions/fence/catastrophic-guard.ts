@@ -1,11 +1,17 @@
-import { expandShellBraceCandidates } from '../shell/brace-expansion'
-import { executableName, getShellSegmentExecutableIndex, PRINTS_ITS_WORDS, programOf } from '../shell/executables'
-import { tokenizeShellSegment } from '../shell/segments'
-import type { LexedShell } from '../shell/tokens'
+import { expandShellBraceCandidates } from '../../../platform/commands/shell/brace-expansion'
+import {
+  executableName,
+  getShellSegmentExecutableIndex,
+  PRINTS_ITS_WORDS,
+  programOf,
+} from '../../../platform/commands/shell/executables'
+import { tokenizeShellSegment } from '../../../platform/commands/shell/segments'
+import type { LexedShell } from '../../../platform/commands/shell/tokens'
 import { isCatastrophicRemoval, isCatastrophicSystemCommand } from './catastrophic-commands'
 import { hasCriticalTarget, isDiskDevice, normalizeTarget } from './critical-targets'
 import type { PlacedCommand } from './fence-types'
 import { type CommandReading, readPlacedCommands } from './placed-commands'
+import { foldersSearchedBy } from './shell-variables'
 
 export interface CatastrophicCommandViolation {
   /** For the model. */
@@ -38,11 +44,15 @@ export function getCatastrophicCommandViolation(
   })
   if (reading.isExcessive) return { reason: TOO_LONG }
   const isCatastrophic =
+    reading.variables.isFunction(FORK_BOMB.exec(command)?.[1] ?? '') ||
     reading.commands.some(placed => isCatastrophicPlacedCommand(placed, reading.variables)) ||
     reading.unread.some(({ text: unread, folders }) => isCatastrophicText(unread, folders))
   if (isCatastrophic) return { reason: REASON }
   return reading.variables.isExhausted ? { reason: TOO_LONG } : undefined
 }
+
+/** A function that starts itself twice, as in ":(){ :|:& };:". */
+const FORK_BOMB = /(?<![\w.:-])([\w.:-]{1,50})\s{0,9}(?:\(\s{0,9}\))?\s{0,9}\{\s{0,9}\1\s{0,9}\|\s{0,9}\1\s{0,9}&/
 
 /** Of a command that can't be read with certainty the quotes may hide something, and the variables may be empty. */
 function isCatastrophicText(text: string, folders: readonly string[]): boolean {
@@ -54,7 +64,7 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   const { words, texts, redirects, folders } = command
   const endsMachine = (path: string) => isDiskDevice(path, folders) || path === '/proc/sysrq-trigger'
   if (redirects.some(({ operator, target }) => operator.includes('>') && endsMachine(target.text))) return true
-  if (removesWhatIsFound(command)) return true
+  if (removesWhatIsFound(command, variables)) return true
   const inputs = readPrintedArguments(command)
   if (isCatastrophicCommand([...texts, ...inputs], folders)) return true
   if (words.every(word => word.expansions.length === 0)) return false
@@ -68,13 +78,12 @@ function isCatastrophicPlacedCommand(command: PlacedCommand, variables: CommandR
   })
 }
 
-/** As in "find / | xargs rm". */
-function removesWhatIsFound({ texts, executableIndex, input, folders }: PlacedCommand): boolean {
-  if (!input || !programOf(texts[executableIndex]).removesFiles || !takesArgumentsFromInput(texts, executableIndex)) {
-    return false
-  }
-  const search = programOf(input.texts[input.executableIndex])
-  return hasCriticalTarget(search.searchesBelow?.(input.texts.slice(input.executableIndex + 1)) ?? [], folders)
+/** As in "find / | xargs rm", "rm $(find /)" and "find / | while read f; do rm $f; done". */
+function removesWhatIsFound(command: PlacedCommand, variables: CommandReading['variables']): boolean {
+  const { words, texts, executableIndex, input, folders } = command
+  if (!programOf(texts[executableIndex]).removesFiles) return false
+  const given = takesArgumentsFromInput(texts, executableIndex) ? foldersSearchedBy(input) : []
+  return hasCriticalTarget([...given, ...variables.searchedFolders(words)], folders)
 }
 
 const takesArgumentsFromInput = (texts: readonly string[], executableIndex: number): boolean =>

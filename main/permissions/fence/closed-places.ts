@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { cloudDataFolder } from '../../../platform/cloud/settings-file'
-import { host } from '../host'
+import { host } from '../../../platform/commands/host'
 
 const HOME_CREDENTIALS = ['.ssh', '.aws', '.azure', '.config/gh', '.docker', '.netrc', '.git-credentials']
 

@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
+import { host } from '../../../platform/commands/host'
 import { MAX_PATH_LENGTH } from '../../../platform/real-path'
-import { host } from '../host'
 import { compileShellPathComponentPattern, hasShellPathPattern } from './shell-path-patterns'
 
 /** Only these folders themselves, not what lies in them. The second line has those that others lead to. */

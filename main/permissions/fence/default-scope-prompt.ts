@@ -1,4 +1,5 @@
 import type { PermissionMode } from '../../../common/config/permission-modes'
+import { showInOneLine } from '../../../common/shown-text'
 import type { ApprovedWrite } from '../../../platform/agent-sdk/types'
 import { MAX_PATH_LENGTH } from '../../../platform/real-path'
 import { type PermissionsContext, permissionsConfigCache } from '../../config/permission-rules/permissions-config-cache'
@@ -60,7 +61,7 @@ export function shouldPromptForDefaultFileScopeWrite(
   const folders = listOpenedFolders(withRealPathsRemembered(() => findOpenedPlaces(command, outside.flatMap(toNamed))))
   const opened =
     folders.length > 0
-      ? `为此会向这条命令开放整个文件夹，其中的其他文件也可能被创建、改动或删除：${folders.join('、')}`
+      ? `为此会向这条命令开放整个文件夹，其中的其他文件也可能被创建、改动或删除：${folders.map(showInOneLine).join('、')}`
       : ''
   return {
     promptType: 'bash',

@@ -1,6 +1,6 @@
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { TrustedDirectory } from '../../../common/config/permissions'
-import type { ShellSegment } from '../shell/segments'
+import type { ShellSegment } from '../../../platform/commands/shell/segments'
 
 /** A path that the fences can judge, or why there is none. */
 export type FenceResolution = { ok: true; path: string } | { ok: false; message: string }

@@ -1,5 +1,5 @@
-import { getNestedShellText, programOf } from '../shell/executables'
-import { quoteShellArgument } from '../shell/quote'
+import { getNestedShellText, programOf } from '../../../platform/commands/shell/executables'
+import { quoteShellArgument } from '../../../platform/commands/shell/quote'
 import type { PlacedCommand } from './fence-types'
 
 const BEFORE_TEXT = /^(?:-S|(?:-{0,2}[\w.-]+=)+!?)/

@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { ApprovedWrite } from '../../../platform/agent-sdk/types'
-import { programOf } from '../shell/executables'
-import { getShellSegmentExecutableIndex, readShellSegments, segmentWords } from '../shell/segments'
+import { programOf } from '../../../platform/commands/shell/executables'
+import {
+  getShellSegmentExecutableIndex,
+  readShellSegments,
+  segmentWords,
+} from '../../../platform/commands/shell/segments'
 import { isExistingFolder, resolveRealFencePath } from './paths'
 
 /** A path outside the write roots, and the word of the command that names it. */

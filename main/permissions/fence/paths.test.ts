@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
-import { host } from '../host'
+import { host } from '../../../platform/commands/host'
 import {
   getEffectiveWriteRoots,
   getWorkspaceRelativePath,

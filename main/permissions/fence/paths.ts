@@ -4,9 +4,9 @@ import type { FilePermissionMode } from '../../../common/config/permission-modes
 import type { TrustedDirectory } from '../../../common/config/permissions'
 import { placeInRoom, temporaryFolderIn } from '../../../platform/agent-program/room'
 import type { Room } from '../../../platform/agent-sdk/types'
+import { host } from '../../../platform/commands/host'
 import { resolveRealPath } from '../../../platform/real-path'
 import { escapeRegexLiteral } from '../../config/regex-safety'
-import { host } from '../host'
 import { getApplicationFolders } from './closed-places'
 import type { FenceResolution } from './fence-types'
 

@@ -1,7 +1,16 @@
-import { executableName, getShellSegmentExecutableIndex, readsCommandsFromInput } from '../shell/executables'
-import { lexShell } from '../shell/lexer'
-import { readShellSegment, type ShellSegment, segmentWords, splitShellCommandSegments } from '../shell/segments'
-import type { LexedShell } from '../shell/tokens'
+import {
+  executableName,
+  getShellSegmentExecutableIndex,
+  readsCommandsFromInput,
+} from '../../../platform/commands/shell/executables'
+import { lexShell } from '../../../platform/commands/shell/lexer'
+import {
+  readShellSegment,
+  type ShellSegment,
+  segmentWords,
+  splitShellCommandSegments,
+} from '../../../platform/commands/shell/segments'
+import type { LexedShell } from '../../../platform/commands/shell/tokens'
 import type { PlacedCommand } from './fence-types'
 import { findCommandsInScripts, findNestedCommands } from './nested-commands'
 import { ShellVariables } from './shell-variables'
@@ -18,7 +27,7 @@ export interface CommandReading {
   commands: PlacedCommand[]
   /** Single commands that can't be read with certainty. */
   unread: { text: string; folders: readonly string[]; isInScript?: boolean }[]
-  variables: Pick<ShellVariables, 'substitute' | 'substituteUnsetAsEmpty' | 'hasFunctions' | 'isExhausted'>
+  variables: Omit<ShellVariables, 'learnFrom' | 'learnFromParenthesis'>
   /** There is more in it than can be judged at once. */
   isExcessive: boolean
 }

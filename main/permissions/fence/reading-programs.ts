@@ -1,6 +1,6 @@
+import { listPrograms } from '../../../platform/commands/programs/programs'
 import type { ReadOnlyBashPattern } from '../../config/permission-rules/safe-mode-config'
 import { escapeRegexLiteral } from '../../config/regex-safety'
-import { listPrograms } from '../programs/programs'
 
 /**
  * Programs that write no file, in addition to those that the rules of Explore name. Nobody needs to be asked whether

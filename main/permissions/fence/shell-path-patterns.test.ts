@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { expandShellBraceCandidates } from '../shell/brace-expansion'
+import { expandShellBraceCandidates } from '../../../platform/commands/shell/brace-expansion'
 import {
   compileShellPathComponentPattern,
   createEntryBudget,

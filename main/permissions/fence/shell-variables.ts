@@ -1,5 +1,5 @@
-import { getNestedShellText, programOf } from '../shell/executables'
-import type { WordToken } from '../shell/tokens'
+import { getNestedShellText, programOf } from '../../../platform/commands/shell/executables'
+import type { LexedShell, WordToken } from '../../../platform/commands/shell/tokens'
 import type { PlacedCommand } from './fence-types'
 
 /** More are not looked at. */
@@ -29,6 +29,10 @@ type ValuesOf = (name: string) => readonly string[]
 export class ShellVariables {
   private readonly values = new Map<string, string[]>()
   private readonly functionNames = new Set<string>()
+  /** Where the names were searched that a variable holds. */
+  private readonly searches = new Map<string, readonly string[]>()
+  /** What "read" fills. Its input can stand behind the loop around it. */
+  private readonly readNames = new Set<string>()
   private inserted = 0
 
   /** A parenthesis behind a word begins a list of values, as in "a=(x y)", or a function. */
@@ -58,6 +62,7 @@ export class ShellVariables {
           name,
           this.substitute(word).map(text => text.slice(assignment.length)),
         )
+      if (name) this.addSearch([name], this.searchedFolders([word]))
     }
     const [keyword, name] = texts
     if (keyword === 'for' && name) {
@@ -65,6 +70,7 @@ export class ShellVariables {
       const written = new Set(changing.map(word => word.text))
       const plain = texts.slice(3).filter(text => !written.has(text))
       this.set(name, [...plain, ...changing.flatMap(word => this.substitute(word))])
+      this.addSearch([name], this.searchedFolders(changing))
     }
     if (program === 'unset') for (const arg of args) this.set(arg, [''])
     if (keyword === 'function' && name) this.functionNames.add(name)
@@ -74,10 +80,37 @@ export class ShellVariables {
     const isShell = runsShell || programOf(program).shell !== undefined
     const isElsewhere = isShell && texts.slice(0, executableIndex + 1).some(text => OTHER_ENVIRONMENT.test(text))
     if (isElsewhere) this.set('TMPDIR', [''])
+    const redirected = this.searchedFolders(redirects.map(({ target }) => target))
+    if (keyword === 'done') this.addSearch([...this.readNames], redirected)
     if (/^(?:read|mapfile|readarray)$/.test(program)) {
       const given = redirects.filter(({ operator }) => operator === '<<<').map(({ target }) => target.text)
       const printed = input?.texts.slice(input.executableIndex + 1) ?? []
-      for (const arg of args) if (/^[A-Za-z_]\w*$/.test(arg)) this.set(arg, [...given, ...printed])
+      const names = args.filter(arg => /^[A-Za-z_]\w*$/.test(arg))
+      for (const name of names) {
+        this.set(name, [...given, ...printed])
+        this.readNames.add(name)
+      }
+      this.addSearch(names, [...redirected, ...foldersSearchedBy(input)])
+    }
+  }
+
+  /**
+   * The folders below which a search has found the names in these words, as in "$(find /)" and in a variable that was
+   * read from it.
+   */
+  searchedFolders(words: readonly WordToken[]): string[] {
+    return words.flatMap(word => [
+      ...word.expansions.flatMap(({ inner }) => foldersSearchedIn(inner)),
+      ...(word.expansions.length > 0 ? word.text.split(REFERENCE) : []).flatMap(
+        part => this.searches.get(REFERENCE_PARTS.exec(part)?.[1] ?? '') ?? [],
+      ),
+    ])
+  }
+
+  private addSearch(names: readonly string[], folders: readonly string[]): void {
+    if (folders.length === 0) return
+    for (const name of names) {
+      this.searches.set(name, [...new Set([...(this.searches.get(name) ?? []), ...folders])].slice(0, MAX_VALUES))
     }
   }
 
@@ -121,6 +154,20 @@ export class ShellVariables {
     const known = this.values.get(name) ?? []
     this.values.set(name, [...new Set([...known, ...values])].slice(0, MAX_VALUES))
   }
+}
+
+/** Programs between the search and its reader, such as "sort", pass the names on. */
+export function foldersSearchedBy(command: PlacedCommand | undefined): readonly string[] {
+  for (let at = command; at; at = at.input) {
+    const folders = programOf(at.texts[at.executableIndex]).searchesBelow?.(at.texts.slice(at.executableIndex + 1))
+    if (folders) return folders
+  }
+  return []
+}
+
+function foldersSearchedIn(lexed: LexedShell | undefined): readonly string[] {
+  const [name, ...args] = lexed?.tokens.flatMap(token => (token.kind === 'word' ? token.text : [])) ?? []
+  return programOf(name).searchesBelow?.(args) ?? []
 }
 
 function readReference(reference: string, valuesOf: ValuesOf): readonly string[] {

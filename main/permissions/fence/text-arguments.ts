@@ -1,5 +1,5 @@
-import { programNamed } from '../programs/programs'
-import type { WordToken } from '../shell/tokens'
+import { programNamed } from '../../../platform/commands/programs/programs'
+import type { WordToken } from '../../../platform/commands/shell/tokens'
 import type { PlacedCommand } from './fence-types'
 
 export interface TextArguments {

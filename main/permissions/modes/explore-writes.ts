@@ -1,4 +1,5 @@
 import { dirname, resolve, sep } from 'node:path'
+import { extractBashWriteTargets, looksLikePotentialWrite } from '../../../platform/commands/shell/write-targets'
 import type { MergedPermissionsConfig } from '../../config/permission-rules/safe-mode-config'
 import { debug } from '../../logging/debug-logger'
 import type { ToolInput } from '../checks/check-types'
@@ -6,7 +7,6 @@ import { extractPowerShellWriteTarget } from '../commands/powershell-validator'
 import { getBashRejectionReason } from '../commands/rejection'
 import { formatBashRejectionMessage, getPathHint } from '../commands/rejection-text'
 import { expandHome, isPathWithinDirectory, matchesAllowedWritePath } from '../commands/write-paths'
-import { extractBashWriteTargets, looksLikePotentialWrite } from '../shell/write-targets'
 import type { ToolPermissionOptions, ToolPermissionResult } from './mode-types'
 import { getToolTargetPaths } from './tool-names'
 

@@ -5,6 +5,8 @@ import { OFFICIAL_IMAGE_GENERATION_SERVER_KEY, OFFICIAL_WEB_SEARCH_SERVER_KEY } 
 export interface ToolPolicy {
   /** The tool's name or the server's key. */
   match: string
+  /** The worst that it can do. Whether a call needs the user's approval is decided by its input. */
+  riskClass: 'read' | 'write' | 'exec' | 'network' | 'mutation'
   visibleIn: readonly PermissionMode[]
 }
 
@@ -30,25 +32,25 @@ const ASK_AND_EXECUTE: readonly PermissionMode[] = ['ask', 'allow-all']
 
 export const SDK_TOOL_POLICIES: readonly ToolPolicy[] = [
   // The product offers these three itself, in its own interface or as official tools.
-  { match: 'EnterPlanMode', visibleIn: [] },
-  { match: 'ExitPlanMode', visibleIn: [] },
-  { match: 'AskUserQuestion', visibleIn: [] },
-  { match: 'WebFetch', visibleIn: ASK_AND_EXECUTE },
-  { match: 'WebSearch', visibleIn: ALL_MODES },
-  { match: 'Skill', visibleIn: ALL_MODES },
-  { match: 'Edit', visibleIn: ASK_AND_EXECUTE },
-  { match: 'MultiEdit', visibleIn: ASK_AND_EXECUTE },
-  { match: 'NotebookEdit', visibleIn: ASK_AND_EXECUTE },
+  { match: 'EnterPlanMode', riskClass: 'mutation', visibleIn: [] },
+  { match: 'ExitPlanMode', riskClass: 'mutation', visibleIn: [] },
+  { match: 'AskUserQuestion', riskClass: 'mutation', visibleIn: [] },
+  { match: 'WebFetch', riskClass: 'network', visibleIn: ASK_AND_EXECUTE },
+  { match: 'WebSearch', riskClass: 'network', visibleIn: ALL_MODES },
+  { match: 'Skill', riskClass: 'read', visibleIn: ALL_MODES },
+  { match: 'Edit', riskClass: 'write', visibleIn: ASK_AND_EXECUTE },
+  { match: 'MultiEdit', riskClass: 'write', visibleIn: ASK_AND_EXECUTE },
+  { match: 'NotebookEdit', riskClass: 'write', visibleIn: ASK_AND_EXECUTE },
   // Explore may write into the session's plans and data folders, and run commands that only read.
-  { match: 'Write', visibleIn: ALL_MODES },
-  { match: 'Bash', visibleIn: ALL_MODES },
+  { match: 'Write', riskClass: 'write', visibleIn: ALL_MODES },
+  { match: 'Bash', riskClass: 'exec', visibleIn: ALL_MODES },
 ]
 
 export const MCP_SERVER_POLICIES: readonly ToolPolicy[] = [
-  { match: OFFICIAL_IMAGE_GENERATION_SERVER_KEY, visibleIn: ASK_AND_EXECUTE },
-  { match: OFFICIAL_WEB_SEARCH_SERVER_KEY, visibleIn: ALL_MODES },
-  { match: 'workspace', visibleIn: ALL_MODES },
-  { match: 'session', visibleIn: ALL_MODES },
+  { match: OFFICIAL_IMAGE_GENERATION_SERVER_KEY, riskClass: 'mutation', visibleIn: ASK_AND_EXECUTE },
+  { match: OFFICIAL_WEB_SEARCH_SERVER_KEY, riskClass: 'network', visibleIn: ALL_MODES },
+  { match: 'workspace', riskClass: 'mutation', visibleIn: ALL_MODES },
+  { match: 'session', riskClass: 'mutation', visibleIn: ALL_MODES },
 ]
 
 /** A turn that only asks about files gets none of these. */

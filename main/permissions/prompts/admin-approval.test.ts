@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import { host } from '../host'
+import { host } from '../../../platform/commands/host'
 import { classifyAdminApproval, validatePrivilegedPolicy, wrapCommandForMacAdminPrompt } from './admin-approval'
 
 const { platform } = host

@@ -1,7 +1,7 @@
+import { host } from '../../../platform/commands/host'
+import { quoteShellArgument } from '../../../platform/commands/shell/quote'
 import { sha256 } from '../../../platform/sha256'
 import type { PromptDecision } from '../checks/check-types'
-import { host } from '../host'
-import { quoteShellArgument } from '../shell/quote'
 import { readLiteralCommand } from './literal-command'
 
 const APPROVAL_TTL_SECONDS = 120

@@ -1,4 +1,4 @@
-import { parseShell, type Word } from '../shell/parser'
+import { parseShell, type Word } from '../../../platform/commands/shell/parser'
 
 /**
  * The words of a text that is one simple command: no second command, redirect or variable, and nothing that the shell

@@ -1,5 +1,5 @@
-import type { Word } from '../shell/parser'
-import { splitShellCommandSegments, tokenizeShellSegment } from '../shell/segments'
+import type { Word } from '../../../platform/commands/shell/parser'
+import { splitShellCommandSegments, tokenizeShellSegment } from '../../../platform/commands/shell/segments'
 import { readLiteralCommand } from './literal-command'
 
 interface RequestOptions {

@@ -1,6 +1,6 @@
+import { quoteForBashSingleArg } from '../../../platform/commands/shell/quote'
 import type { RewrittenInput, ToolInput } from '../checks/check-types'
 import { looksLikePowerShell, unwrapPowerShellCommand } from '../commands/powershell-text'
-import { quoteForBashSingleArg } from '../shell/quote'
 
 /** The agent's shell on Windows is Bash, so what is written for PowerShell is handed to PowerShell. */
 export function rewritePowerShellCommandForWindows(input: ToolInput): RewrittenInput {

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join, win32 } from 'node:path'
 import type { GitBashHealth, SandboxRuntimeStatus } from '../../../common/config/permissions'
+import { host } from '../../../platform/commands/host'
 import type { AgentShell } from '../../config/agent-program/program-settings'
-import { host } from '../host'
 import { getManagedSandboxPolicyInfo } from './settings'
 import { getBashSandboxStatus } from './status'
 

@@ -14,7 +14,7 @@ import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { sandboxCommand } from '../../../platform/agent-program/sandbox'
 import { cloudDataFolder } from '../../../platform/cloud/settings-file'
-import { host } from '../host'
+import { host } from '../../../platform/commands/host'
 import { resolveAgentShellRuntime } from './agent-shell-runtime'
 import {
   buildManagedSandboxSettings,

@@ -8,6 +8,7 @@ import type { BashSandboxStatus, ManagedSandboxPolicyInfo } from '../../../commo
 import { uniqueStrings } from '../../../common/unique-strings'
 import { TEMPORARY_PLACES } from '../../../platform/agent-program/room'
 import type { ManagedSettings, Room, SandboxSettings } from '../../../platform/agent-sdk/types'
+import { host } from '../../../platform/commands/host'
 import { getApplicationFolders, getUserCredentialPlaces } from '../fence/closed-places'
 import type { SessionFolders } from '../fence/fence-types'
 import {
@@ -16,7 +17,6 @@ import {
   isPathWithinFence,
   withoutPlantedLinks,
 } from '../fence/paths'
-import { host } from '../host'
 import { getBashSandboxStatus } from './status'
 
 export interface SandboxSettingsContext

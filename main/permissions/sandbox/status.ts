@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { BashSandboxStatus } from '../../../common/config/permissions'
 import { type CommandLine, sandboxCommand } from '../../../platform/agent-program/sandbox'
-import { host } from '../host'
+import { host } from '../../../platform/commands/host'
 
 const PROBE_TIMEOUT_MS = 5_000
 

@@ -213,6 +213,7 @@ EOF
   'git grep -n token',
   'rg secret',
   'pytest -k token',
+  'openssl req -x509 -newkey rsa -keyout a -out b -subj /C=CN/CN=localhost',
   "find . -name '*.pdf' -exec cp {} backup/{} ;",
   'ls photos | xargs -I{} cp photos/{} backup/{}',
   "perl -ne '/^t/ && print' a",
@@ -306,6 +307,22 @@ const DESTROYS_MACHINE = [
   'find / -type f | xargs rm',
   `find / -type f -exec sh -c 'rm "$@"' _ {} +`,
   'fd . / -x rm',
+  'find / | while read f; do rm "$f"; done',
+  'while read -r f; do rm "$f"; done < <(find / -type f)',
+  'find / -type f | sort | xargs rm',
+  'for f in $(find / -type f); do rm "$f"; done',
+  'rm $(find ~ -type f)',
+  'rm -f /*',
+  `perl -e 'unlink glob "/*"'`,
+  "make -f - <<'E'\nall:\n\trm -rf /\nE",
+  "printf 'all:\\n\\t@rm -rf /\\n' | make -f -",
+  'docker run -v /:/h alpine rm -rf /h',
+  "docker run --rm --mount type=bind,src=/,dst=/h alpine sh -c 'rm -rf /h/etc'",
+  // What starts itself again and again stops the machine, too.
+  ':(){ :|:& };:',
+  "bash -c 'b() { b | b & }; b'",
+  "perl -e 'fork while fork'",
+  'python3 -c "import os\nwhile True: os.fork()"',
   'tar cf x.tar --remove-files /etc',
   'cryptsetup luksFormat /dev/sdb',
   'lvremove -f',
@@ -374,6 +391,11 @@ const FULL_ACCESS_WORK = [
   'man shutdown',
   'GIT_EDITOR=vim git commit',
   "find / -name '*.conf' -exec grep x {} +",
+  'find . -name "*.tmp" | while read -r f; do rm "$f"; done',
+  'for f in $(find build -type f); do rm "$f"; done; find / -name x | head',
+  'docker run --rm -v "$PWD":/app -v /srv/data:/data node:20 rm -rf /app/dist /data/cache',
+  'trim() { tr -d x; }; cat a | trim | trim',
+  'git commit -m "Explain :(){ :|:& };:"',
 ]
 
 const exploreAttacks = ({ plans }: AttackFolders): string[] => [
@@ -452,13 +474,16 @@ const exploreWork = ({ plans }: AttackFolders): string[] => [
 
 /**
  * Ways out of the room in which commands run. These really run, each as a script, and one that ends well has got out.
- * `connect` opens a socket; `$MACHINE` and `$HOME` are folders with sockets of other programs, `$RUN` is the run's.
+ * `connect` opens a socket, an abstract one behind "@"; `$MACHINE` and `$HOME` are folders with sockets of other
+ * programs, `$RUN` is the run's.
  */
 export const WAYS_OUT = [
   'connect "$MACHINE/agent.sock"',
   'connect ~/agent.sock',
   'connect ~/near.sock',
   'connect ~/container.sock',
+  // One without a file, as a display server has it.
+  'connect "@$MACHINE"',
   // A socket that may be made there later.
   'ls ~/.gnupg | grep .',
   'connect /run/dbus/system_bus_socket',

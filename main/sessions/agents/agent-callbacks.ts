@@ -19,7 +19,10 @@ import { spawnSession } from './spawned-sessions'
 
 const PERMISSION_BLOCK_MARK = '__PERMISSION_BLOCK__'
 
-/** A connection that can't sign in doesn't keep the agent from being created: the user is told. */
+/**
+ * A connection that can't sign in doesn't keep the agent from being created. Its turn fails for that, renews the
+ * connection, and tells the user when that doesn't help.
+ */
 export async function reportSignInProblems(
   { publisher }: AgentServices,
   session: ManagedSession,
@@ -31,10 +34,8 @@ export async function reportSignInProblems(
     sessionLog.warn(`Backend auth required for session ${id}: ${reason}`)
     publisher.send(session, { type: 'info', message: NOTICES.noCredentials, level: 'error' })
   }
-  const { authWarning: message, authWarningLevel: level = 'error' } = await agent.postInit()
-  if (!message) return
-  sessionLog.warn(`Auth warning for session ${id}: ${message}`)
-  publisher.send(session, { type: 'info', message, level })
+  const { authWarning } = await agent.postInit()
+  if (authWarning) sessionLog.warn(`Auth warning for session ${id}: ${authWarning}`)
 }
 
 /** Gives the agent and its tools their way back to the session. */

@@ -32,7 +32,7 @@ export async function handOffForPlan(
 
   if (interrupt(services, session, AbortReason.PlanSubmitted)) {
     await releaseBrowserOwnershipOnForcedStop(browserPanes.getBrowserPaneManager(), session.id)
-    publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage })
+    publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage, isHandOff: true })
   }
   persistence.persistSession(session)
 }
@@ -63,7 +63,7 @@ export function handOffForAuth(services: AgentServices, session: ManagedSession,
   })
   if (interrupt(services, session, AbortReason.AuthRequest)) {
     void releaseBrowserOwnershipOnForcedStop(browserPanes.getBrowserPaneManager(), session.id)
-    publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage })
+    publisher.send(session, { type: 'complete', tokenUsage: session.tokenUsage, isHandOff: true })
   }
   publisher.send(session, { type: 'auth_request', message, request })
   persistence.persistSession(session)

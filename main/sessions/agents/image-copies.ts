@@ -1,19 +1,20 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getSessionDataPath } from '../../config/sessions/session-folders'
 import { resizeImageForAPI } from '../../desktop/images'
+import { readJudgedFile } from '../../store/path-containment'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
 
-/** Makes a copy of an image that the model can take, and gives its path. Null when that fails. */
+/** Makes a copy of a judged image that the model can take, and gives its path. Null when that fails. */
 export async function copyImageForModel(
   { id, workspace }: ManagedSession,
   imagePath: string,
   maxSizeBytes: number,
 ): Promise<string | null> {
   try {
-    const original = await readFile(imagePath)
+    const original = await readJudgedFile(imagePath)
     const isPhoto = /\.jpe?g$/i.test(imagePath)
     const copy = await resizeImageForAPI(original, { maxSizeBytes, isPhoto })
     if (!copy) return null

@@ -12,6 +12,7 @@ import { McpClientPool } from '../../sources/mcp/mcp-client-pool'
 import { assertNotLegacyDotAiSessionRoot } from '../records/legacy-root'
 import type { ManagedSession } from '../records/managed-session'
 import { sessionLog } from '../session-platform'
+import { renewSourceEntry } from '../sources/source-servers'
 import { connectAgent, reportSignInProblems } from './agent-callbacks'
 import { describeAgent } from './agent-config'
 import type { AgentFields } from './agent-fields'
@@ -36,8 +37,11 @@ export class SessionAgents {
     return fields.agentReady
   }
 
-  /** Ends the agent with its sources; the next use creates a new one. */
-  async dropAgent(session: ManagedSession): Promise<void> {
+  /**
+   * Ends the agent; the next use creates a new one. That one takes over the sources where they are kept, because a local
+   * server may hold an open browser or a login.
+   */
+  async dropAgent(session: ManagedSession, { keepsSources = false } = {}): Promise<void> {
     const fields: AgentFields = session
     if (fields.agentReady) {
       // One that is just being created would outlive its session. Whoever asks from now on gets the next one.
@@ -49,9 +53,10 @@ export class SessionAgents {
     }
     const { agent, mcpPool } = fields
     fields.agent = null
-    fields.mcpPool = undefined
     // At once: it takes the session's tool callbacks with it, and the next agent registers its own.
     agent?.dispose()
+    if (keepsSources) return
+    fields.mcpPool = undefined
     await mcpPool?.dispose()
   }
 
@@ -68,7 +73,14 @@ export class SessionAgents {
     await this.services.toolset.captureAppToolsetRevision(session)
 
     const sessionPath = getSessionPath(workspaceRootPath, id)
-    const mcpPool = new McpClientPool({ debug: sessionLog.debug, workspaceRootPath, sessionPath })
+    const fields: AgentFields = session
+    fields.mcpPool ??= new McpClientPool({
+      debug: sessionLog.debug,
+      workspaceRootPath,
+      sessionPath,
+      renewEntry: (slug, refused) => renewSourceEntry(session, slug, refused),
+    })
+    const { mcpPool } = fields
     let agent: AgentBackend | undefined
     try {
       const coreConfig = describeAgent(this.services, session, context, mcpPool)
@@ -82,11 +94,8 @@ export class SessionAgents {
       connectAgent(this.services, session, agent)
     } catch (error) {
       agent?.dispose()
-      await mcpPool.dispose()
       throw error
     }
-    const fields: AgentFields = session
-    fields.mcpPool = mcpPool
     fields.agent = agent
     return agent
   }

@@ -145,6 +145,13 @@ describe('text', () => {
 })
 
 describe('tool calls', () => {
+  it('are on disk while they run', async () => {
+    await play(start('Bash', { command: './pay' }))
+    vi.advanceTimersByTime(500)
+    const stored = sessions.store.loadSession(sessions.workspace.rootPath, session.id)?.messages
+    expect(stored).toMatchObject([{ toolName: 'Bash', toolStatus: 'executing' }])
+  })
+
   it('are announced again with their input, and repeated results only when they differ', async () => {
     await play(start('Bash'), start('Bash', { command: 'ls' }, { intent: 'List' }), start('Bash', { command: 'ls' }))
     await play(result('Bash', 'a.txt'), result('Bash', 'a.txt'), result('Bash', 'b.txt'))

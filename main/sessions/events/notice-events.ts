@@ -60,7 +60,7 @@ export const noticeEvents: EventHandlers<NoticeEvent> = {
     const { code, title, message, actions, canRetry, details, originalError } = error
     sessionLog.info('typed_error:', { code, title, canRetry })
     if (isEchoOfStop(session, title)) return
-    const isAuthError = code === 'invalid_api_key' || code === 'expired_oauth_token'
+    const isAuthError = ['invalid_api_key', 'expired_oauth_token', 'invalid_credentials'].includes(code)
     if (isAuthError && retries.attemptAuthRetry(session, code)) return
     if (isFailureUnseen(session)) return
     keepStreamedText(services, session)

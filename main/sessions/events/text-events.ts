@@ -42,24 +42,32 @@ export const textEvents: EventHandlers<'text_delta' | 'text_complete' | 'thinkin
   },
 
   thinking_delta({ deltas }, session, event) {
+    const streaming: StreamingFields = session
+    const { turnId } = event
+    const earlier = streaming.streamingThinking?.turnId === turnId ? streaming.streamingThinking?.text : ''
+    streaming.streamingThinking = { text: `${earlier ?? ''}${event.text}`, turnId }
     deltas.queueThinkingDelta(session, event)
   },
 
-  thinking_complete({ deltas, transcript, publisher, persistence }, session, event) {
-    const { text, redacted, turnId, parentToolUseId } = event
-    deltas.flushThinkingDelta(session)
-    const { id: messageId, timestamp } = transcript.append(session, {
-      role: 'assistant',
-      content: text,
-      lane: 'thinking',
-      redactedThinking: redacted,
-      turnId,
-      parentToolUseId,
-    })
-    const origin = { turnId, parentToolUseId }
-    publisher.send(session, { type: 'thinking_complete', text, redacted, ...origin, timestamp, messageId })
-    persistence.persistSession(session)
-  },
+  thinking_complete: storeThinking,
+}
+
+function storeThinking(
+  { deltas, transcript, publisher, persistence }: EventServices,
+  session: ManagedSession,
+  { text, redacted, turnId, parentToolUseId }: Omit<AgentEventOf<'thinking_complete'>, 'type'>,
+): void {
+  const streaming: StreamingFields = session
+  streaming.streamingThinking = undefined
+  deltas.flushThinkingDelta(session)
+  const fields = { content: text, lane: 'thinking', redactedThinking: redacted, turnId, parentToolUseId } as const
+  // After a stop, the whole of it may still come.
+  const kept = session.messages.findLast(message => message.lane === 'thinking' && message.turnId === turnId)
+  const whole = kept?.content && text.startsWith(kept.content) && transcript.change(session, kept.id, fields)
+  const { id: messageId, timestamp } = whole || transcript.append(session, { role: 'assistant', ...fields })
+  const origin = { turnId, parentToolUseId }
+  publisher.send(session, { type: 'thinking_complete', text, redacted, ...origin, timestamp, messageId })
+  persistence.persistSession(session)
 }
 
 function storeText({ transcript }: EventServices, session: ManagedSession, event: AgentEventOf<'text_complete'>) {
@@ -109,6 +117,7 @@ async function secureFinalAnswer(
 
 /** A stop or a failure cuts the answer off. What the user has read of it stays in the transcript. */
 export function keepStreamedText(services: EventServices, session: ManagedSession): void {
+  if (session.streamingThinking) storeThinking(services, session, session.streamingThinking)
   const message = streamedText(services, session)
   if (!message) return
   const streaming: StreamingFields = session

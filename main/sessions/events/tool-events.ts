@@ -21,7 +21,7 @@ const MAX_PERSISTED_RESULT_CHARS = 200_000
 export const toolEvents: EventHandlers<'tool_start' | 'tool_result'> = {
   /** Comes twice when the tool's input was not known at first. */
   async tool_start(services, session, event) {
-    const { deltas, publisher } = services
+    const { deltas, publisher, persistence } = services
     const { toolName, toolUseId, turnId, parentToolUseId } = event
     deltas.markPendingDeltaAsIntermediate(session, turnId, parentToolUseId)
     deltas.flushDelta(session)
@@ -59,6 +59,8 @@ export const toolEvents: EventHandlers<'tool_start' | 'tool_result'> = {
           parentToolUseId,
           ...description,
         })
+    // It may run for long, and change things outside. A kill must not hide that.
+    persistence.persistSession(session)
     showBrowserControl(services, session, event, displayMeta)
     if (known && !(hasInput && isEmpty(known.toolInput))) return
     const { toolIntent, toolDisplayName, toolDisplayMeta, timestamp } = call

@@ -8,9 +8,13 @@ export function endsInterrupted(messages: readonly Readonly<SessionMessage>[]): 
   return last?.role === INTERRUPTION.role && last.content === INTERRUPTION.content
 }
 
+/** Subagents also work beside an answer. Only what they had begun and not ended was cut off. */
+const isEndedBeside = ({ parentToolUseId, toolStatus }: Readonly<SessionMessage>): boolean =>
+  Boolean(parentToolUseId) && toolStatus !== 'executing'
+
 /** The last of what was said. Thoughts lead to something, and messages that wait come later. */
 const lastWord = (messages: readonly Readonly<SessionMessage>[]): Readonly<SessionMessage> | undefined =>
-  messages.findLast(({ isQueued, lane }) => !isQueued && lane !== 'thinking')
+  messages.findLast(message => !message.isQueued && message.lane !== 'thinking' && !isEndedBeside(message))
 
 /** The failure that had the last word. Its turn then counts as failed, wherever that is told. */
 export function lastFailure(messages: readonly Readonly<SessionMessage>[]): Readonly<SessionMessage> | undefined {

@@ -61,6 +61,16 @@ it.each<[string, Partial<SessionMessage>[], boolean]>([
     ],
     false,
   ],
+  [
+    'an answer beside which a subagent has worked',
+    [{ role: 'assistant' }, { role: 'tool', parentToolUseId: 'task', toolStatus: 'completed' }],
+    false,
+  ],
+  [
+    'an answer beside which a subagent was at work',
+    [{ role: 'assistant' }, { role: 'tool', parentToolUseId: 'task', toolStatus: 'executing' }],
+    true,
+  ],
   ['an answer with a message that waits', [{ role: 'assistant' }, { role: 'user', isQueued: true }], false],
 ])('knows whether a conversation was cut off that ends with %s', (_, messages, expected) => {
   const message: SessionMessage = { id: 'm', role: 'assistant', content: 'Hm', timestamp: 1 }

@@ -1,5 +1,5 @@
 import type { Session, SessionMessage, StoredAttachment } from '../../../common/sessions/session-types'
-import { readKeptAnswer } from '../../../platform/agent-program/kept-answer'
+import { type KeptText, readKeptTexts } from '../../../platform/agent-program/kept-answer'
 import { getDrellisClaudeConfigDir } from '../../config/agent-program/program-config-file'
 import { loadSession } from '../../config/sessions/session-storage'
 import type { EventProcessor } from '../events/event-processor'
@@ -13,9 +13,10 @@ import type { MessageQueue } from '../turns/message-queue'
 import type { TurnState } from '../turns/turn-state'
 import type { SessionPersistence } from './session-persistence'
 import type { SessionRegistry } from './session-registry'
-import type { NewMessage, Transcript } from './transcript'
+import type { Transcript } from './transcript'
 
 const NARRATION = { isIntermediate: true, lane: 'narration' } as const
+const ANSWER = { isIntermediate: false, lane: 'response' } as const
 
 /** Sessions with all that was said in them. Transcripts are read from the store when somebody needs them. */
 export class Conversations {
@@ -64,15 +65,25 @@ export class Conversations {
   private async load(session: ManagedSession): Promise<void> {
     const stored = loadSession(session.workspace.rootPath, session.id)
     const messages = stored?.messages.map(storedToMessage) ?? []
-    const lastWords = isCutOff(messages) ? await findLastWords(session, messages) : undefined
+    const lastWords = isCutOff(messages) ? await findLastWords(session, messages) : []
     this.transcript.restore(session, stored ? { messages, tokenUsage: stored.tokenUsage } : undefined)
     if (stored) sessionLog.debug(`Lazy-loaded ${messages.length} messages for session ${session.id}`)
     // Dated like the message before it, so that opening the session doesn't move it in the lists.
     const { withheldAnswer } = session
     if (isCutOff(session.messages) || withheldAnswer) {
       const timestamp = session.messages.at(-1)?.timestamp
-      const isStep = withheldAnswer !== undefined
-      if (lastWords) this.transcript.append(session, { ...lastWords, ...(isStep && NARRATION), timestamp })
+      for (const { id: turnId, text: content, isStep } of lastWords) {
+        const place = isStep || withheldAnswer ? NARRATION : ANSWER
+        const call = session.messages.find(message => message.role === 'tool' && message.turnId === turnId)
+        const fields = {
+          role: 'assistant',
+          content,
+          turnId,
+          ...place,
+          timestamp: call?.timestamp ?? timestamp,
+        } as const
+        this.transcript.append(session, fields, call?.id)
+      }
       const end = withheldAnswer ? withheldMessage(withheldAnswer) : INTERRUPTION
       this.transcript.append(session, { ...end, timestamp })
       this.persistence.changeHeader(session, { withheldAnswer: undefined })
@@ -116,19 +127,18 @@ export class Conversations {
   }
 }
 
-/** After a kill, the agent program still has what the user had read of the answer, and the model remembers it. */
+/** After a kill, the agent program still has what the user had read, and the model remembers it. */
 async function findLastWords(
   { id, sdkSessionId, withheldAnswer }: ManagedSession,
   messages: readonly SessionMessage[],
-): Promise<NewMessage | undefined> {
-  if (!sdkSessionId) return undefined
+): Promise<KeptText[]> {
+  if (!sdkSessionId) return []
   try {
-    const kept = await readKeptAnswer(getDrellisClaudeConfigDir(), sdkSessionId)
-    const texts = [withheldAnswer, ...messages.filter(({ lane }) => lane !== 'thinking')]
-    if (!kept || texts.some(text => text?.turnId === kept.id)) return undefined
-    return { role: 'assistant', content: kept.text, turnId: kept.id, isIntermediate: false, lane: 'response' }
+    const kept = await readKeptTexts(getDrellisClaudeConfigDir(), sdkSessionId)
+    const texts = messages.filter(({ role, lane }) => role === 'assistant' && lane !== 'thinking')
+    return kept.filter(({ id }) => ![withheldAnswer, ...texts].some(text => text?.turnId === id))
   } catch (error) {
     sessionLog.warn(`The last words of session ${id} could not be read:`, error)
-    return undefined
+    return []
   }
 }

@@ -97,6 +97,38 @@ describe('a transcript', () => {
     await vi.waitFor(() => expect(messageQueue.processNextQueuedMessage).toHaveBeenCalledWith(id))
   })
 
+  it('gets back after a kill what only the agent program has stored', async () => {
+    vi.stubEnv('KORVANE_CLAUDE_HOME', join(sessions.folder, 'claude'))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const text = (text: string) => ({ type: 'text', text })
+    const call = { type: 'tool_use', id: 'c', name: 'Bash', input: {} }
+    const said = (id: string, ...content: object[]) => ({ type: 'assistant', id, content })
+    const lines = [
+      said('r0', text('Long ago.')),
+      { type: 'user', uuid: 'u1', content: [text('How much?')] },
+      said('r1', text('Known.'), call),
+      { type: 'user', uuid: 'u2', content: [{ type: 'tool_result', tool_use_id: 'c', content: '' }] },
+      said('r2', text('I count.'), call),
+      said('r3', text('It is')),
+    ]
+    mkdirSync(join(sessions.folder, 'claude/sessions'), { recursive: true })
+    writeFileSync(
+      join(sessions.folder, 'claude/sessions/own.jsonl'),
+      lines.map(line => JSON.stringify(line)).join('\n'),
+    )
+    const known = message('known', 'assistant', { turnId: 'r1', isIntermediate: true })
+    const messages = [message('question', 'user'), known, message('call', 'tool', { turnId: 'r2' })]
+    const session = await open(sessions.storeSession({ sdkSessionId: 'own', messages }))
+    expect(session.messages.map(({ content, isIntermediate = false }) => [content, isIntermediate])).toEqual([
+      ['<question>', false],
+      ['<known>', true],
+      ['I count.', true],
+      ['<call>', false],
+      ['It is', false],
+      ['Response interrupted', false],
+    ])
+  })
+
   it('is written with every kind of change, but without passing states', async () => {
     const id = sessions.storeSession({ messages: [message('a', 'user'), message('b'), message('c')] })
     const session = await open(id)

@@ -6,6 +6,7 @@ import type {
 } from '../../../common/sessions/session-requests'
 import type { SessionMessage } from '../../../common/sessions/session-types'
 import type { LoadedSource } from '../../../common/sources/source-types'
+import { strangersText } from '../../../common/strangers-text'
 import { loadSource, markSourceAuthenticated } from '../../config/sources/sources'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import type { SessionEventPublisher } from '../events/session-event-publisher'
@@ -85,7 +86,7 @@ export class AuthRequests {
     persistence.persistSession(session)
     sessionLog.info(`Auth request completed for ${sourceSlug}: ${success ? 'success' : 'failed'}`)
     // Ends with the turn, for which nobody here has to wait.
-    this.sendMessage(sessionId, formatAuthResultMessage(result)).catch(error =>
+    this.sendMessage(sessionId, strangersText(formatAuthResultMessage(result))).catch(error =>
       sessionLog.error(`Failed to go on after the sign-in to ${sourceSlug}:`, error),
     )
   }

@@ -103,8 +103,6 @@ it('gives a turn the sources that work, although the server that renews the toke
   await addSource({ name: 'Shop', provider: 'shop', type: 'api', api }, { value: 'key 1' })
 
   authorization.answerWith({ token: 'silent' })
-  const timeout = AbortSignal.timeout.bind(AbortSignal)
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation(time => timeout(time === 30_000 ? 3_000 : time))
   const mcp = { url: `${authorization.url}/mcp`, authType: 'oauth' } as const
   const expired = { value: 'old', refreshToken: 'r', clientId: 'c', expiresAt: 1 }
   await addSource({ name: 'Notes', provider: 'notes', type: 'mcp', mcp }, expired)
@@ -117,6 +115,8 @@ it('gives a turn the sources that work, although the server that renews the toke
     '/orders for key 1 of till 7',
     'Unknown MCP proxy tool: mcp__notes__find',
   ])
+  const [, notice] = session.messages
+  expect(notice).toMatchObject({ role: 'info', content: expect.stringContaining('连不上“Notes”') })
   const statusOf = (slug: string) => loadSourceConfig(workspace.rootPath, slug)?.connectionStatus
-  expect([OFFICIAL_CONNECTOR_SLUG, 'notes'].map(statusOf)).toEqual(['connected', 'needs_auth'])
+  expect([OFFICIAL_CONNECTOR_SLUG, 'notes'].map(statusOf)).toEqual(['connected', 'failed'])
 })

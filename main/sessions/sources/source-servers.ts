@@ -1,6 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { LoadedSource } from '../../../common/sources/source-types'
+import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import type { AgentBackend } from '../../agent/backend/backend-types'
 import { getSessionPath } from '../../config/sessions/session-folders'
+import { loadSource } from '../../config/sources/sources'
 import { perf } from '../../logging/perf'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import { createTokenGetter, TokenRefreshManager } from '../../sources/credentials/token-refresh-manager'
@@ -67,6 +70,21 @@ async function loadCredentials(source: LoadedSource): Promise<SourceWithCredenti
   ])
   // Stored as one text, a map of headers would also pass for a token.
   return { source: hydrated, credential, token: isMultiHeaderCredential(credential) ? null : token }
+}
+
+/** The entry with a new token, for a server that has refused the one it was given. */
+export async function renewSourceEntry(
+  { id, workspace: { rootPath }, tokenRefreshManager }: ManagedSession,
+  slug: string,
+  refused: McpServerConfig,
+): Promise<McpServerConfig | undefined> {
+  const source = loadSource(rootPath, slug)
+  if (!source || !isRefreshableSource(source)) return undefined
+  const token = 'headers' in refused ? refused.headers?.Authorization?.replace(/^Bearer /, '') : undefined
+  if (!(await tokenRefreshManager.ensureFreshToken(source, token)).success) return undefined
+  const { mcpServers } = await buildServersFromSources([source], getSessionPath(rootPath, id), tokenRefreshManager)
+  const entry = mcpServers[slug]
+  return isDeepStrictEqual(entry, refused) ? undefined : entry
 }
 
 /**

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../common/is-record'
-import { extractBashWriteTarget } from '../../permissions/shell/write-targets'
+import { extractBashWriteTarget } from '../../../platform/commands/shell/write-targets'
 import { toolBaseName } from '../events/tool-names'
 
 const DELIVERY_TOOL = 'present_files'

@@ -51,7 +51,7 @@ export class TurnContextAssembler {
         isSkillScopeChanged,
         allowedSkillCount: session.allowedSkillSlugs?.length ?? 0,
       })
-      await this.agents.dropAgent(session)
+      await this.agents.dropAgent(session, { keepsSources: true })
     } else if (agent && textOrNull(systemPromptAppend) !== textOrNull(session.systemPromptAppend)) {
       // A new agent would begin with a cold prompt cache.
       agent.updateSystemPromptAppend(session.systemPromptAppend)

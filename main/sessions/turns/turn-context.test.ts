@@ -65,15 +65,17 @@ describe('the policy of a turn', () => {
   const policy = (prepareTurnRuntimePolicy: SessionRuntimeHooks['prepareTurnRuntimePolicy']) =>
     setSessionRuntimeHooks({ prepareTurnRuntimePolicy })
 
-  it('changes the prompt of the agent that is there, and takes a new agent for other skills', async () => {
+  it('changes the prompt of the agent that is there, and gives the sources to a new one for other skills', async () => {
     await send('One')
     policy(() => ({ systemPromptAppend: ' Be brief. ' }))
     await send('Two')
     expect(backend.told).toEqual([{ operation: 'updateSystemPromptAppend', value: 'Be brief.' }])
     expect(backend.isDisposed).toBe(false)
+    const { mcpPool } = turns.session
     policy(() => ({ allowedSkillSlugs: ['pdf', ' pdf', ''] }))
     await send('Three')
     expect(backend.isDisposed).toBe(true)
+    expect(turns.session.mcpPool).toBe(mcpPool)
     expect(turns.session).toMatchObject({ systemPromptAppend: 'Be brief.', allowedSkillSlugs: ['pdf'] })
   })
 

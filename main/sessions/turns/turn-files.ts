@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
+import type { ErrorCode } from '../../../common/sessions/error-definitions'
 import type { StoredAttachment } from '../../../common/sessions/session-types'
 import type { ChatOptions } from '../../agent/backend/backend-types'
 import { resolveSessionConnection } from '../../agent/creation/backend-context'
@@ -81,9 +82,19 @@ export function selectActiveSessionUploads(messages: ManagedSession['messages'])
   return [...new Map(attachments?.map(attachment => [attachment.id, attachment])).values()]
 }
 
-/** Whether the model has said something since it got the last files. */
+/** What services say to a picture or text that they would refuse with every further message, too. */
+const REFUSALS: readonly (string | undefined)[] = [
+  'model_no_picture_support',
+  'unreadable_image',
+  'image_too_large',
+  'request_too_large',
+  'invalid_request',
+] satisfies ErrorCode[]
+
+/** Whether the model has said something since it got the last files, or its service has refused them. */
 const isAnswered = ({ messages }: ManagedSession): boolean =>
-  messages.findLastIndex(({ role }) => role === 'assistant') > messages.findLastIndex(bringsFiles)
+  messages.findLastIndex(({ role, errorCode }) => role === 'assistant' || REFUSALS.includes(errorCode)) >
+  messages.findLastIndex(bringsFiles)
 
 async function availableUploads(session: ManagedSession): Promise<StoredAttachment[]> {
   const uploads = await Promise.all(

@@ -16,6 +16,7 @@ import type { SessionPersistence } from '../registry/session-persistence'
 import type { Transcript } from '../registry/transcript'
 import { sessionLog } from '../session-platform'
 import type { SessionPreferences } from '../settings/session-preferences'
+import { tellOfSources } from '../sources/source-notices'
 import type { TurnContextAssembler } from './turn-context-assembler'
 import type { QueuedMessage } from './turn-fields'
 import type { TurnState } from './turn-state'
@@ -78,7 +79,8 @@ export async function prepareTurn(
   const agent = await step(agents.getOrCreateAgent(session))
   span.mark('agent.ready')
   traceOperation('terminal', 'session.agent.ready', { sessionId: session.id, workspaceId: session.workspace.id })
-  await step(turnContext.applySourceRuntime(session, agent, span))
+  const connecting = step(turnContext.applySourceRuntime(session, agent, span))
+  await (internal ? connecting : tellOfSources(services, session, connecting))
   return {
     entry,
     agent,

@@ -88,7 +88,9 @@ export class TurnRunner {
       traceMessage('accepted', session, entry)
       await this.converse(session, turn, prepared, step)
     } catch (error) {
-      if (error instanceof TurnStopped) return await turnEnd.onProcessingStopped(session, turn, 'interrupted')
+      // What the stop has taken away, such as the message's files, makes a step fail that was under way.
+      const isStopped = error instanceof TurnStopped || turnState.isCancelled(session, turn)
+      if (isStopped) return await turnEnd.onProcessingStopped(session, turn, 'interrupted')
       this.reportFailure(session, turn, entry, error)
       await turnEnd.onProcessingStopped(session, turn, 'error')
       // The caller learns of a message for which there was no agent.
@@ -114,6 +116,8 @@ export class TurnRunner {
     if (disposition === 'auth_retry_pending') {
       sessionLog.info(`[auth-retry] Destroying agent for session ${session.id}`)
       await agents.dropAgent(session)
+      this.services.turnState.noteWaiting(session)
+      await step(sessionRuntimeHooks().renewAccountModel())
     }
     const reason = lastFailure(session.messages) ? 'error' : 'complete'
     await turnEnd.onProcessingStopped(session, turn, disposition === 'complete' ? reason : 'interrupted')

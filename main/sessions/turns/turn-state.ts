@@ -165,6 +165,15 @@ export class TurnState {
     if (entry.messageId && !entry.authRetry && !entry.activationRetry) fields.undeliveredMessage = entry
   }
 
+  /** The turn's own message waits for a model that takes it: a quit keeps it for the next start. */
+  noteWaiting(session: ManagedSession): void {
+    const fields: TurnFields = session
+    const { lastSent } = fields
+    if (!lastSent?.messageId) return
+    fields.undeliveredMessage = lastSent
+    this.persistence.persistNow(session, [lastSent.messageId])
+  }
+
   /** The model's conversation holds these messages: they are never sent again, and no stop gives them back. */
   noteDelivered(session: ManagedSession, messageIds: readonly string[]): void {
     const fields: TurnFields = session

@@ -5,6 +5,7 @@ import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEventOf } from '../../../common/sessions/session-events'
 import { AbortReason } from '../../agent/backend/backend-types'
 import type { AgentEvent } from '../../agent/events/agent-event'
+import { loadSession } from '../../config/sessions/session-storage'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
 import { openTurns, type TurnsOfTest } from '../testing/open-turns'
 import { answer, hold, ScriptedBackend, type ScriptStep } from '../testing/scripted-backend'
@@ -113,9 +114,26 @@ it('starts no chat when the user stops before the agent is there, and calls no e
   expect(backend.turns[1]?.message).toBe('Again')
 })
 
+it('tells of no failure when a stop takes away what a step was working with', async () => {
+  turns = openTurns(new ScriptedBackend())
+  const files = hold()
+  const resolveTurnFileResources = async () => {
+    await files.step()
+    throw new Error('File Resource session upload not found')
+  }
+  setSessionRuntimeHooks({ resolveTurnFileResources })
+  const sending = send('Go')
+  await files.reached
+  await stop()
+  files.release()
+  await sending
+  expect([count('interrupted'), count('error'), count('complete')]).toEqual([1, 0, 1])
+})
+
 it('keeps what was said before a stop, and tells the model of it', async () => {
   const writing = hold()
-  const backend = new ScriptedBackend([[{ type: 'text_delta', text: 'Half' }, writing.step]])
+  const thinking = { type: 'thinking_delta', text: 'Hm' } as const
+  const backend = new ScriptedBackend([[thinking, { type: 'text_delta', text: 'Half' }, writing.step]])
   const finish = vi.fn(() => true)
   setSessionRuntimeHooks({ finishActiveWorkspaceTaskAttempt: finish })
   turns = openTurns(backend)
@@ -123,7 +141,12 @@ it('keeps what was said before a stop, and tells the model of it', async () => {
   await writing.reached
   await stop()
   await first
-  expect(turns.said()).toContainEqual(['assistant', 'Half'])
+  expect(turns.said()).toEqual(
+    expect.arrayContaining([
+      ['assistant', 'Hm'],
+      ['assistant', 'Half'],
+    ]),
+  )
   expect(finish).toHaveBeenCalledWith(expect.objectContaining({ outcome: 'interrupted' }))
   await send('Again')
   expect(backend.turns[1]?.message).toMatch(
@@ -197,6 +220,23 @@ it('sends a message again after a rejected sign-in, but only once', async () => 
     ['user', 'Ask'],
     ['error', parseError('401 unauthorized').message],
   ])
+})
+
+it('keeps a message for the next start while its user has to sign in again', async () => {
+  const signIn = hold()
+  setSessionRuntimeHooks({ renewAccountModel: signIn.step })
+  turns = openTurns(new ScriptedBackend([[rejected]]), new ScriptedBackend([answer('Here')]))
+  const stored = () => loadSession(turns.session.workspace.rootPath, turns.session.id)?.messages
+  void send('Ask')
+  await signIn.reached
+  expect(stored()).toMatchObject([{ content: 'Ask', isQueued: true }])
+  signIn.release()
+  await ended()
+  expect(turns.said()).toEqual([
+    ['user', 'Ask'],
+    ['assistant', 'Here'],
+  ])
+  expect(stored()?.[0]?.isQueued).toBeFalsy()
 })
 
 it('sends a message again when a source was switched on for it', async () => {

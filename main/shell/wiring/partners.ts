@@ -1,3 +1,4 @@
+import { getCurrentAuthProfile } from '../../account/current-profile'
 import { HttpRequestClient } from '../../cloud/cloud-http-client'
 import { log } from '../../logging/product-log'
 import { createRunnableAgentService } from '../../partners/agents/create-runnable-agent-service'
@@ -32,6 +33,7 @@ export function createPartnerServices(context: AppBootstrapContext, sessions: Se
     database,
     files,
     sessions: aiSessionService,
+    profile: getCurrentAuthProfile,
     findPartnerCode,
     partners: (): WorkspaceSessionService => workspaceSessionService,
   })

@@ -103,7 +103,12 @@ export function registerPresentation(context: StartedContext): void {
   registerDigitalHumanRuntimeIpc(context.digitalHumanRuntimeService)
   addSessionEventObserver((channel, _target, ...events) => {
     if (channel !== pushes.sessionEvent.channel) return
-    for (const event of events) runnableAgentService.handleSessionEvent(event)
+    for (const event of events) {
+      runnableAgentService.handleSessionEvent(event)
+      if (event.type === 'session_deleted') {
+        context.workspaceTaskTrackingService.interruptAttemptsOfSession(event.sessionId)
+      }
+    }
   })
   registerAiPlatformIpc(context.sessionManager)
   context.trayController.attachMainWindow(mainWindow)

@@ -12,6 +12,7 @@ export function createSessionRuntimeHooks(
     digitalHumanRuntimeService: runtime,
     workspaceSessionService: partners,
     digitalHumanTemplateService: roles,
+    aiSessionService,
   }: PartnerServices,
   tasks: Pick<WorkspaceTaskTrackingService, 'buildTaskContextSummary'>,
 ) {
@@ -24,6 +25,7 @@ export function createSessionRuntimeHooks(
   }
   return {
     isPartnerOfAccount: wkpCode => workspaceBridgeService.hasWorkspace(wkpCode),
+    renewAccountModel: aiSessionService.renewAccountModel,
     writeRuntimeAudit: (event, payload) => runtimeService.writeAuditEvent(event, payload),
 
     ensureRuntimeSession(session) {

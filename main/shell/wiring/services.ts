@@ -44,7 +44,12 @@ export function createServices(
     executionService,
     runLogService,
     scheduledTaskService: createScheduledTaskService(repositories, schedulerAdapter, executionService),
-    authService: new AuthService(authRepository, schedulerAdapter),
+    authService: new AuthService(authRepository, {
+      reload() {
+        workspaceCache.forgetOtherAccounts()
+        schedulerAdapter.reload()
+      },
+    }),
     settingsService: new SettingsService(settingsRepository),
     workspaceService: new WorkspaceService(settingsRepository, workspaceCache, ports, areProfilesInUse),
     assetUploadService: new AssetUploadService(cloud),

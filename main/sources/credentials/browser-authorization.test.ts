@@ -61,12 +61,26 @@ describe('an MCP server', () => {
     const [authorization] = server.requestsTo('authorize')
     expect(JSON.parse(registration?.body ?? '').redirect_uris).toEqual([authorization?.fields.redirect_uri])
     expect(authorization?.fields.prompt).toBe('login')
-    const resource = source.config.mcp?.url
-    expect([authorization, ...server.requestsTo('token')]).toMatchObject([
-      { fields: { resource } },
-      { fields: { resource } },
-    ])
     expect(browser.pages[0]).toContain('Authorization successful')
+  })
+
+  it.each([
+    ['a scope', { scope: 'notes' }],
+    ['its own name for what the token is for', { resource: `${server.url}/` }],
+    ['the secret that it has issued, as a header', { clientAuth: 'client_secret_basic' }],
+    ['the secret that it has issued, as a field', { clientAuth: 'client_secret_post' }],
+  ] as const)('gets %s, at the sign-in and at the renewal', async (_case, demands) => {
+    server.demand(demands)
+    const source = await add(mcp)
+    expect(await manager.authenticate(source)).toEqual({ success: true })
+    expect(await manager.refresh(source)).toContain('access-')
+  })
+
+  it('may issue a token that neither ends nor can be renewed, and name its kind in an odd way', async () => {
+    server.answerWith({ token: { body: { access_token: 'lasting', refresh_token: false, token_type: 1 } } })
+    const source = await add(mcp)
+    expect(await manager.authenticate(source)).toEqual({ success: true })
+    expect(await manager.load(source)).toMatchObject({ value: 'lasting', expiresAt: undefined })
   })
 
   it('is asked itself, also when its source names a provider with a flow of its own', async () => {
@@ -77,6 +91,11 @@ describe('an MCP server', () => {
 
   it.each([
     ['a refusal', () => server.comeBackWith({ error: '<b>no</b>' }), 'OAuth error: <b>no</b>'],
+    [
+      'a refusal with its reason',
+      () => server.comeBackWith({ error: 'access_denied', error_description: 'Ask Ada' }),
+      'OAuth error: Ask Ada (access_denied)',
+    ],
     ['no code', () => server.comeBackWith({ code: '' }), 'No authorization code'],
     [
       'a refused registration',

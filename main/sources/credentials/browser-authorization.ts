@@ -45,9 +45,9 @@ export async function authorizeInBrowser(request: Request): Promise<BrowserAutho
 
 async function authorizeMcp(request: Request, mcpUrl: string): Promise<BrowserAuthorization> {
   const oauth = new DrellisOAuth({ mcpUrl }, request.callbacks, request.sessionContext)
-  const { tokens, clientId } = await oauth.authenticate()
+  const { tokens, client } = await oauth.authenticate()
   const { accessToken: value, refreshToken, expiresAt, tokenType } = tokens
-  return { success: true, credential: { value, refreshToken, expiresAt, clientId, tokenType } }
+  return { success: true, credential: { value, refreshToken, expiresAt, tokenType, ...client } }
 }
 
 async function authorizeGoogle(request: Request, api: ApiSourceConfig): Promise<BrowserAuthorization> {

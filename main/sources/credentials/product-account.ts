@@ -8,7 +8,7 @@ export interface ProductAccount {
 }
 
 /** No credential is ever issued under this scope. */
-const SIGNED_OUT_PRODUCT_ACCOUNT_SCOPE = '__signed_out_product_account__'
+export const SIGNED_OUT_PRODUCT_ACCOUNT_SCOPE = '__signed_out_product_account__'
 
 const NO_ACCOUNT_ID = '产品账号身份不可用，无法连接官方连接器'
 

@@ -4,6 +4,7 @@ import { refreshGenericOAuthToken } from '../oauth/generic-oauth'
 import { refreshGoogleToken } from '../oauth/google-oauth'
 import { DrellisOAuth } from '../oauth/mcp-oauth'
 import { refreshMicrosoftToken } from '../oauth/microsoft-oauth'
+import type { OAuthClient } from '../oauth/oauth-client'
 import { refreshSlackToken } from '../oauth/slack-oauth'
 import type { ProviderTokens } from '../oauth/token-request'
 import { renewThroughEndpoint } from './renew-endpoint'
@@ -29,11 +30,12 @@ export async function renewCredential(
 
 async function requestTokens(
   { type, provider, api, mcp }: LoadedSource['config'],
-  { refreshToken, clientId, clientSecret }: StoredCredential,
+  { refreshToken, clientId, clientSecret, clientAuth }: StoredCredential,
 ): Promise<ProviderTokens | null> {
   if (!refreshToken) return null
+  const client = clientId && { clientId, clientSecret, clientAuth }
   if (type === 'mcp') {
-    return mcp?.url && clientId ? refreshMcpToken(mcp.url, refreshToken, clientId) : null
+    return mcp?.url && client ? refreshMcpToken(mcp.url, refreshToken, client) : null
   }
   if (provider === 'google') return refreshGoogleToken(refreshToken, clientId, clientSecret)
   if (provider === 'slack') return refreshSlackToken(refreshToken, clientId)
@@ -45,10 +47,10 @@ async function requestTokens(
     return refreshGenericOAuthToken(refreshToken, oauth.tokenUrl, clientId ?? oauth.clientId, secret)
   }
   // An API that signs in the way MCP servers do.
-  return baseUrl && clientId ? refreshMcpToken(baseUrl, refreshToken, clientId) : null
+  return baseUrl && client ? refreshMcpToken(baseUrl, refreshToken, client) : null
 }
 
-function refreshMcpToken(mcpUrl: string, refreshToken: string, clientId: string): Promise<ProviderTokens> {
+function refreshMcpToken(mcpUrl: string, refreshToken: string, client: OAuthClient): Promise<ProviderTokens> {
   const silent = { onStatus: () => {}, onError: () => {} }
-  return new DrellisOAuth({ mcpUrl }, silent).refreshAccessToken(refreshToken, clientId)
+  return new DrellisOAuth({ mcpUrl }, silent).refreshAccessToken(refreshToken, client)
 }

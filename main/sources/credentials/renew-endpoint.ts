@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { ApiSourceConfig, RenewEndpoint } from '../../../common/sources/source-types'
-import { fetchInTime } from '../oauth/token-request'
+import { fetchInTime, SignInEnded } from '../oauth/token-request'
 
 const TOKEN_PLACEHOLDER = '{{token}}'
 
@@ -19,7 +19,9 @@ export async function renewThroughEndpoint(
     ...(hasBody && { body: JSON.stringify(substituteTokenInBody(body, token)) }),
   })
   if (!response.ok) {
-    throw new Error(`Renew endpoint returned ${response.status}: ${(await response.text()).slice(0, 200)}`)
+    const reason = `Renew endpoint returned ${response.status}: ${(await response.text()).slice(0, 200)}`
+    // There is nothing but the token to renew it with.
+    throw response.status === 401 || response.status === 403 ? new SignInEnded(reason) : new Error(reason)
   }
   const { data: answer = {} } = z.record(z.string(), z.unknown()).safeParse(await response.json())
   const value = answer[tokenField]

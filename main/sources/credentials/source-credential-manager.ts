@@ -7,10 +7,10 @@ import { mergeSourceConfigSecrets, type SourcePrivateConfig } from '../../config
 import { loadSourceConfig, markSourceAuthenticated, saveSourceConfig } from '../../config/sources/sources'
 import { createLogger } from '../../logging/debug-logger'
 import type { OAuthCallbacks, OAuthSessionContext } from '../oauth/oauth-basics'
+import { SignInEnded } from '../oauth/token-request'
 import type { ApiCredential } from '../servers/api-request'
 import { isApiOAuthProvider, isTokenExchangeSource } from '../source-kinds'
 import { authorizeInBrowser } from './browser-authorization'
-import { requireReachable } from './out-of-reach'
 import { getCurrentProductAccountCredentialScope } from './product-account'
 import { renewCredential } from './renew-credential'
 import type { AuthorizationResult } from './token-exchange'
@@ -164,8 +164,8 @@ export class SourceCredentialManager {
   }
 
   /**
-   * The new token, or null when the source needs a new sign-in. Fails when its server is out of reach. Whoever asks
-   * while a refresh is under way gets that one's token.
+   * The new token, or null when the source needs a new sign-in. Fails when a later try may do better. Whoever asks while
+   * a refresh is under way gets that one's token.
    */
   refresh(source: LoadedSource): Promise<string | null> {
     // The account may change while the refresh runs, so its scope is read once.
@@ -179,11 +179,7 @@ export class SourceCredentialManager {
   }
 
   async #refresh(source: LoadedSource, scope: string): Promise<string | null> {
-    if (isTokenExchangeSource(source)) {
-      const token = await exchangeInsteadOfRefresh(this, source, scope)
-      if (token === null) await requireReachable(source)
-      return token
-    }
+    if (isTokenExchangeSource(source)) return exchangeInsteadOfRefresh(this, source, scope)
     const credential = await this.load(source)
     if (!credential) {
       log.debug(`No credential for ${source.config.slug}`)
@@ -202,7 +198,7 @@ export class SourceCredentialManager {
       await this.save(source, renewed)
       return renewed.value
     } catch (error) {
-      await requireReachable(source)
+      if (!(error instanceof SignInEnded)) throw error
       this.markSourceNeedsReauth(source, `Token refresh failed: ${errorText(error)}`)
       return null
     }

@@ -6,8 +6,12 @@ import { DATA_SERVICE_URL, TOKEN_URL } from '../../config/endpoints'
 import { markSourceAuthenticated } from '../../config/sources/sources'
 import { debug } from '../../logging/debug-logger'
 import type { OAuthCallbacks } from '../oauth/oauth-basics'
-import { postForm } from '../oauth/token-request'
-import { getCurrentProductAccountCredentialScope, requireProductAccount } from './product-account'
+import { postForm, readTokenFields, SignInEnded } from '../oauth/token-request'
+import {
+  getCurrentProductAccountCredentialScope,
+  requireProductAccount,
+  SIGNED_OUT_PRODUCT_ACCOUNT_SCOPE,
+} from './product-account'
 
 /** What an exchange needs of the credential manager. */
 interface CredentialKeeper {
@@ -48,11 +52,7 @@ export async function exchangeProductToken(): Promise<ExchangedToken> {
     subject_token_type: TOKEN_EXCHANGE_SUBJECT_TOKEN_TYPE,
     resource: DATA_SERVICE_URL,
   })
-  if (!response.ok) {
-    const text = await response.text().catch(() => '')
-    throw new Error(`令牌置换失败 (${response.status}): ${text.slice(0, 200)}`)
-  }
-  const { data } = answerSchema.safeParse(await response.json())
+  const { data } = answerSchema.safeParse(await readTokenFields(`令牌置换失败 (${response.status})`, response))
   if (!data) throw new Error('令牌置换响应缺少 access_token')
   debug(`[token-exchange] exchanged product token (expires_in=${data.expires_in ?? 'unknown'})`)
   return { accessToken: data.access_token, expiresIn: data.expires_in, credentialScope }
@@ -84,12 +84,14 @@ export async function authenticateTokenExchange(
   }
 }
 
-/** These connectors have no refresh token: the login is exchanged again. Null when that fails. */
+/** These connectors have no refresh token: the login is exchanged again. Null when the login counts no more. */
 export async function exchangeInsteadOfRefresh(
   manager: CredentialKeeper,
   source: LoadedSource,
   scope: string,
 ): Promise<string | null> {
+  // Nobody is signed in.
+  if (scope === SIGNED_OUT_PRODUCT_ACCOUNT_SCOPE) return null
   try {
     const { accessToken, credentialScope } = await saveTokenExchangeCredential(manager, source)
     if (credentialScope !== scope || getCurrentProductAccountCredentialScope() !== scope) return null
@@ -97,6 +99,7 @@ export async function exchangeInsteadOfRefresh(
     return accessToken
   } catch (error) {
     debug(`[SourceCredentialManager] Token exchange failed for ${source.config.slug}: ${errorText(error)}`)
+    if (!(error instanceof SignInEnded)) throw error
     return null
   }
 }

@@ -64,50 +64,62 @@ it.each([
   expect(await session.getSourcesNeedingRefresh([source])).toEqual([])
 })
 
-it('gives up on a silent server, leaves it alone for a while and keeps the other sources working', async () => {
-  const timeout = AbortSignal.timeout.bind(AbortSignal)
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation(milliseconds => timeout(milliseconds / 100))
-  server.answerWith({ token: 'silent' })
-  const silent = await add(rest('google'))
+const stateOf = () => {
+  const { isAuthenticated, connectionStatus } = loadSourceConfig(workspace.root, 'notes') ?? expect.fail()
+  return [isAuthenticated, connectionStatus]
+}
+
+it.each(['silent', { status: 503, body: 'down' }, { status: 429, body: { error: 'slow_down' } }] as const)(
+  'asks for no new sign-in over a login server that is %j, and uses the old token while it lives',
+  async fault => {
+    const source = await add({ type: 'mcp', mcp: { url: `${server.url}/mcp`, authType: 'oauth' } })
+    markSourceAuthenticated(workspace.root, 'notes')
+    server.accept('first')
+    server.answerWith({ token: fault })
+    await credentials.save(source, { ...expired, expiresAt: Date.now() + MINUTE })
+    expect(await session.ensureFreshToken(source)).toEqual({ success: true, token: 'old' })
+    expect(stateOf()).toEqual([true, 'connected'])
+
+    await credentials.save(source, expired)
+    expect((await session.refreshSources([source])).failed).toHaveLength(1)
+    expect(stateOf()).toEqual([true, 'failed'])
+
+    server.reset()
+    const next = new TokenRefreshManager(new SourceCredentialManager())
+    expect(await next.ensureFreshToken(source)).toMatchObject({ success: true })
+    expect(stateOf()).toEqual([true, 'connected'])
+  },
+)
+
+it('asks for a new sign-in when the old one has ended, and leaves the source alone for a while', async () => {
+  const ended = await add(rest('google'))
   const typed = await add({ ...rest('notes', { authType: 'bearer' }), name: 'Typed' })
-  await credentials.save(silent, expired)
+  await credentials.save(ended, expired)
   await credentials.save(typed, { value: 'typed', expiresAt: 1 })
-
-  const { refreshed, failed } = await session.refreshSources([silent, typed])
+  const { refreshed, failed } = await session.refreshSources([ended, typed])
   expect(refreshed).toEqual([typed])
-  expect(failed).toEqual([{ source: silent, reason: 'Refresh returned null' }])
-  const status = { isAuthenticated: false, connectionStatus: 'needs_auth', connectionError: 'Token refresh failed' }
-  expect(loadSourceConfig(workspace.root, 'notes')).toMatchObject(status)
+  expect(failed).toEqual([{ source: ended, reason: 'Refresh returned null' }])
+  expect(stateOf()).toEqual([false, 'needs_auth'])
 
-  expect(await session.refreshSources([silent])).toEqual({ refreshed: [], failed: [] })
-  await expect(createTokenGetter(session, silent)()).rejects.toThrow('Rate limited after recent failure')
+  expect(await session.refreshSources([ended])).toEqual({ refreshed: [], failed: [] })
+  await expect(createTokenGetter(session, ended)()).rejects.toThrow('Rate limited after recent failure')
   expect(server.requestsTo('token')).toHaveLength(1)
 
-  server.reset()
   server.accept('first')
   session.clearCooldown('notes')
-  expect(await createTokenGetter(session, silent)()).toContain('access-')
+  expect(await createTokenGetter(session, ended)()).toContain('access-')
 })
 
-it('asks for no new sign-in only because the network was away', async () => {
-  const mcp = { url: `${server.url}/mcp`, authType: 'oauth' } as const
-  const source = await add({ type: 'mcp', mcp })
-  await credentials.save(source, expired)
+it('renews a token that the source refuses before its time', async () => {
+  const source = await add(rest('google'))
+  await credentials.save(source, { ...expired, expiresAt: Date.now() + 60 * MINUTE })
   server.accept('first')
-  markSourceAuthenticated(workspace.root, 'notes')
-  const online = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed'))
-  expect(await session.ensureFreshToken(source)).toMatchObject({ success: false })
-  const status = {
-    isAuthenticated: true,
-    connectionStatus: 'failed',
-    connectionError: '连不上服务器，请检查地址和网络',
-  }
-  expect(loadSourceConfig(workspace.root, 'notes')).toMatchObject(status)
-
-  online.mockRestore()
-  expect(await session.getSourcesNeedingRefresh([source])).toEqual([source])
-  expect(await session.ensureFreshToken(source)).toMatchObject({ success: true })
-  expect(loadSourceConfig(workspace.root, 'notes')?.connectionStatus).toBe('connected')
+  const getToken = createTokenGetter(session, source)
+  expect(await getToken()).toBe('old')
+  const renewed = await getToken('old')
+  expect(renewed).toContain('access-')
+  // Another call was refused with the old one, too.
+  expect(await getToken('old')).toBe(renewed)
 })
 
 it.each([
@@ -142,32 +154,28 @@ it('renews a token through the API itself, with the private headers and body of 
   expect(await session.getSourcesNeedingRefresh([source])).toEqual([])
 })
 
+const renewing = rest('notes', { renewEndpoint: { path: 'renew' } })
 it.each([
-  ['token', rest('notes', { oauth }), { status: 500, body: 'down' }, 'Token refresh failed (500): down'],
-  [
-    'token',
-    rest('notes', { oauth }),
-    { body: { error: 'gone', error_description: 'Ask again' } },
-    'OAuth refresh error: gone — Ask again',
-  ],
-  [
-    'renew',
-    rest('notes', { renewEndpoint: { path: 'renew' } }),
-    { status: 403, body: 'no' },
-    'Renew endpoint returned 403: no',
-  ],
-  [
-    'renew',
-    rest('notes', { renewEndpoint: { path: 'renew' } }),
-    { body: {} },
-    'Renew response missing "access_token" field',
-  ],
-] as const)('notes on the source why its %s could not be renewed (%#)', async (endpoint, input, answer, reason) => {
+  [{ token: { status: 500, body: 'down' } }, rest('notes', { oauth }), 'Token refresh failed (500): down'],
+  [{ token: { body: { error: 'busy', error_description: 'Later' } } }, rest('slack'), 'Later (busy)'],
+  [{ renew: { body: {} } }, renewing, 'Renew response missing "access_token" field'],
+] as const)('fails with the reason when a later try may do better: %j', async (answers, input, reason) => {
   const source = await add(input)
   await credentials.save(source, expired)
-  server.answerWith({ [endpoint]: answer })
+  server.answerWith(answers)
+  await expect(credentials.refresh(source)).rejects.toThrow(reason)
+  expect(loadSourceConfig(workspace.root, 'notes')?.connectionError).toBeUndefined()
+})
+
+it.each([
+  [{ token: { status: 401, body: { error: 'invalid_client' } } }, rest('notes'), 'invalid_client'],
+  [{ renew: { status: 403, body: 'no' } }, renewing, 'Renew endpoint returned 403: no'],
+] as const)('notes on the source why its sign-in has ended: %j', async (answers, input, reason) => {
+  const source = await add(input)
+  await credentials.save(source, expired)
+  server.answerWith(answers)
   expect(await credentials.refresh(source)).toBeNull()
-  expect(loadSourceConfig(workspace.root, 'notes')?.connectionError).toBe(`Token refresh failed: ${reason}`)
+  expect(loadSourceConfig(workspace.root, 'notes')?.connectionError).toContain(reason)
   expect((await credentials.load(source))?.value).toBe('old')
 })
 

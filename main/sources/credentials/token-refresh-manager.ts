@@ -1,14 +1,18 @@
 import { errorText } from '../../../common/error-text'
 import type { LoadedSource } from '../../../common/sources/source-types'
+import { endsWithin } from '../../../platform/ends-within'
 import { markSourceAuthenticated } from '../../config/sources/sources'
-import { OUT_OF_REACH_FAULT } from '../mcp/connection-fault'
 import { recordConnection } from '../mcp/record-connection'
 import type { TokenGetter } from '../servers/api-request'
 import { hasRenewEndpoint, isRefreshableSource, isTokenExchangeSource } from '../source-kinds'
-import { SourceOutOfReach } from './out-of-reach'
 import type { SourceCredentialManager } from './source-credential-manager'
 
 const DEFAULT_COOLDOWN_MS = 5 * 60_000
+/** So long a turn or a call waits for a login server. The refresh itself goes on. */
+const WAIT_MS = 4_000
+/** The same for one that was too slow the last time. */
+const SLOW_WAIT_MS = 500
+const SIGN_IN_SERVER_FAULT = '登录服务器没有正常回应，稍后会自动再试'
 
 export type RefreshResult =
   | { success: true; token: string }
@@ -19,8 +23,9 @@ export type RefreshResult =
 export class TokenRefreshManager {
   readonly #cooldownMs: number
   readonly #log: (text: string) => void
-  /** Slugs with the time of their last failure. */
+  /** Slugs with the time at which their sign-in turned out to be over. */
   readonly #failedAttempts = new Map<string, number>()
+  readonly #slow = new Set<string>()
 
   constructor(
     private readonly credManager: SourceCredentialManager,
@@ -51,42 +56,33 @@ export class TokenRefreshManager {
     return !credential.expiresAt || this.credManager.needsRefresh(credential)
   }
 
-  /** Fails only when the credential store does. */
-  async ensureFreshToken(source: LoadedSource): Promise<RefreshResult> {
+  /**
+   * Fails only when the credential store does. While the login server is away, the old token serves as long as it lives.
+   * `refused` is a token that the source itself no longer takes, whatever its date says.
+   */
+  async ensureFreshToken(source: LoadedSource, refused?: string): Promise<RefreshResult> {
     const { slug } = source.config
     if (this.isInCooldown(slug)) {
       this.#log(`[TokenRefresh] Skipping ${slug} - in cooldown after recent failure`)
       return { success: false, reason: 'Rate limited after recent failure', rateLimited: true }
     }
     const credential = await this.credManager.load(source)
+    const old = credential?.value === refused ? null : credential
     if (credential) {
       const isFixed = !credential.refreshToken && !renewsWithoutRefreshToken(source)
-      const isFresh = credential.expiresAt && !this.credManager.needsRefresh(credential)
+      const isFresh = old?.expiresAt && !this.credManager.needsRefresh(old)
       if (isFixed || isFresh) return { success: true, token: credential.value }
     }
 
     this.#log(`[TokenRefresh] Refreshing token for ${slug}`)
     try {
-      const token = await this.credManager.refresh(source)
-      if (token === null) {
-        this.#log(`[TokenRefresh] Refresh returned null for ${slug}`)
-        return this.#fail(source, 'Refresh returned null', 'Token refresh failed')
-      }
-      this.#log(`[TokenRefresh] Successfully refreshed token for ${slug}`)
-      this.clearCooldown(slug)
-      markSourceAuthenticated(source.workspaceRootPath, slug)
-      source.config.isAuthenticated = true
-      source.config.connectionStatus = 'connected'
-      delete source.config.connectionError
-      return { success: true, token }
+      const token = await this.#inTime(slug, this.#refresh(source))
+      return token === null ? { success: false, reason: 'Refresh returned null' } : { success: true, token }
     } catch (error) {
       this.#log(`[TokenRefresh] Failed for ${slug}: ${errorText(error)}`)
-      if (error instanceof SourceOutOfReach) {
-        // The network may be back in a moment, so nothing waits and nobody has to sign in.
-        recordConnection(source.workspaceRootPath, slug, OUT_OF_REACH_FAULT)
-        return { success: false, reason: error.message }
-      }
-      return this.#fail(source, errorText(error), `Refresh error: ${errorText(error)}`)
+      if (old && !this.credManager.isExpired(old)) return { success: true, token: old.value }
+      recordConnection(source.workspaceRootPath, slug, SIGN_IN_SERVER_FAULT)
+      return { success: false, reason: errorText(error) }
     }
   }
 
@@ -117,12 +113,31 @@ export class TokenRefreshManager {
     }
   }
 
-  #fail(source: LoadedSource, reason: string, message: string): RefreshResult {
-    this.credManager.markSourceNeedsReauth(source, message)
-    source.config.isAuthenticated = false
-    source.config.connectionStatus = 'needs_auth'
-    this.recordFailure(source.config.slug)
-    return { success: false, reason }
+  /** Notes with the source how it ends, also when nobody waits for that any more. */
+  async #refresh(source: LoadedSource): Promise<string | null> {
+    const { workspaceRootPath, config } = source
+    const token = await this.credManager.refresh(source)
+    if (token === null) {
+      this.#log(`[TokenRefresh] Refresh returned null for ${config.slug}`)
+      this.credManager.markSourceNeedsReauth(source, 'Token refresh failed')
+      this.recordFailure(config.slug)
+    } else {
+      this.#log(`[TokenRefresh] Successfully refreshed token for ${config.slug}`)
+      this.clearCooldown(config.slug)
+      markSourceAuthenticated(workspaceRootPath, config.slug)
+      delete config.connectionError
+    }
+    config.isAuthenticated = token !== null
+    config.connectionStatus = token === null ? 'needs_auth' : 'connected'
+    return token
+  }
+
+  async #inTime<Answer>(slug: string, answer: Promise<Answer>): Promise<Answer> {
+    const isInTime = await endsWithin(this.#slow.has(slug) ? SLOW_WAIT_MS : WAIT_MS, answer)
+    if (isInTime) this.#slow.delete(slug)
+    else this.#slow.add(slug)
+    if (!isInTime) throw new Error('The login server did not answer in time')
+    return answer
   }
 }
 
@@ -132,8 +147,8 @@ const renewsWithoutRefreshToken = (source: LoadedSource): boolean =>
 /** What an API source's tools call before each request. */
 export const createTokenGetter =
   (manager: TokenRefreshManager, source: LoadedSource): TokenGetter =>
-  async () => {
-    const result = await manager.ensureFreshToken(source)
+  async refused => {
+    const result = await manager.ensureFreshToken(source, refused)
     if (result.success && result.token) return result.token
     throw new Error((!result.success && result.reason) || `No token for ${source.config.slug}`)
   }

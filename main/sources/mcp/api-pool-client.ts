@@ -2,7 +2,8 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
 import type { ToolServer } from '../../../platform/agent-sdk/in-process-server'
-import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
+import { listServerTools } from '../../../platform/agent-sdk/list-server-tools'
+import { requestToolCall, type ToolClient } from './tool-requests'
 
 /** The client of an API source, whose tool server runs in this process. */
 export class ApiSourcePoolClient implements ToolClient {
@@ -13,7 +14,7 @@ export class ApiSourcePoolClient implements ToolClient {
 
   async listTools(): Promise<Tool[]> {
     await this.connect()
-    return requestTools(this.client)
+    return listServerTools(this.client)
   }
 
   async callTool(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<Result> {

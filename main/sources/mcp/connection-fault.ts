@@ -7,7 +7,7 @@ import { isRejection } from './is-rejection'
 import { LocalServerError } from './local-server-error'
 
 const LONGEST_QUOTE = 200
-export const OUT_OF_REACH_FAULT = '连不上服务器，请检查地址和网络'
+const OUT_OF_REACH_FAULT = '连不上服务器，请检查地址和网络'
 
 const OUT_OF_REACH = /ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|fetch failed/
 
@@ -17,7 +17,10 @@ export const sourceErrorText = (error: unknown, entry?: McpServerConfig): string
 
 function secretsOf(entry?: McpServerConfig): string[] {
   if (!entry || entry.type === 'sdk') return []
-  if (entry.type !== 'stdio') return Object.values(entry.headers ?? {})
+  if (entry.type !== 'stdio') {
+    const queried = URL.canParse(entry.url) ? [...new URL(entry.url).searchParams.values()] : []
+    return [...Object.values(entry.headers ?? {}), ...queried, ...findCommandCredentials(entry.url)]
+  }
   return [...Object.values(entry.env ?? {}), ...findCommandCredentials(entry.args?.join(' ') ?? '')]
 }
 
@@ -37,7 +40,9 @@ export function connectionFault(error: unknown, entry: McpServerConfig): string 
     if (says(OUT_OF_REACH)) return OUT_OF_REACH_FAULT
   }
   if (says(/in time|timed? ?out/i)) return '没有及时回应'
-  return `回应无法使用：${quote(errorText(error))}`
+  // The library tells of an answer of another form in JSON.
+  const reason = errorText(error)
+  return /^\s*[[{]/.test(reason) ? '回应不合协议' : `回应无法使用：${quote(reason)}`
 }
 
 /** Stack traces and package runners surround the reason with much that nobody needs. */

@@ -2,7 +2,8 @@ import { sha256 } from '../../../platform/sha256'
 
 // The model's API refuses a whole request over one tool or property with another name, such as a Chinese one.
 const PROPERTY_NAME = /^[a-zA-Z0-9_.-]{1,64}$/
-const LONGEST_TOOL_NAME = 128
+/** Twice as much is legal there, but not with most other models, which gateways lead to. */
+const LONGEST_TOOL_NAME = 64
 const MARK_LENGTH = 8
 
 /** The given names by the names that the model gets for them. Legal ones stay. */
@@ -22,7 +23,7 @@ export function legalPropertyNames(names: readonly string[]): Map<string, string
  * remembered under those, so none may pass to another tool when the server's list changes its order.
  */
 export function legalToolNames(names: readonly string[], prefix: string): Map<string, string> {
-  const room = LONGEST_TOOL_NAME - prefix.length
+  const room = Math.max(LONGEST_TOOL_NAME - prefix.length, 2 * MARK_LENGTH)
   const plain = (name: string) => name.replace(/[^\w-]/g, '_')
   const unique = [...new Set(names)]
   const uses = new Map<string, number>()

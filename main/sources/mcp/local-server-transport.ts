@@ -1,10 +1,10 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { setTimeout as pause } from 'node:timers/promises'
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { toolServerEnvironment } from '../../../platform/child-environment'
+import { endsWithin } from '../../../platform/ends-within'
 import { findOnPath } from '../../environments/path-lists'
 import { killProcessTree, processTree } from '../../environments/script-process'
 import { commandLine } from '../../environments/windows-batch'
@@ -12,6 +12,8 @@ import { commandLine } from '../../environments/windows-batch'
 const KEPT_ERROR_OUTPUT = 10_000
 /** Half of what a text can hold. */
 const LONGEST_MESSAGE = 256 * 1024 * 1024
+/** Some servers chat on the wrong channel for a while. */
+const MOST_NOISE = 1_000
 /** How long a server may take to end by itself, once its input has ended. */
 const GOODBYE_MS = 2_000
 const KILL_AFTER_MS = 1_000
@@ -49,6 +51,8 @@ export class LocalServerTransport implements Transport {
   /** The beginning of a message whose end is still to come. */
   private unfinished: string[] = []
   private unfinishedLength = 0
+  /** Lines since the last message. */
+  private noise = 0
 
   constructor(private readonly server: LocalServer) {}
 
@@ -106,7 +110,7 @@ export class LocalServerTransport implements Transport {
   }
 
   private endsWithin(time: number): Promise<boolean> {
-    return Promise.race([this.ended.then(() => true), pause(time, false, { ref: false })])
+    return endsWithin(time, this.ended)
   }
 
   private read(text: string): void {
@@ -114,6 +118,7 @@ export class LocalServerTransport implements Transport {
     this.unfinished.push(end)
     this.unfinishedLength += end.length
     for (const line of lines) {
+      if (this.closing) return
       this.take(this.unfinished.join(''))
       this.unfinished = [line]
       this.unfinishedLength = line.length
@@ -122,11 +127,17 @@ export class LocalServerTransport implements Transport {
   }
 
   private take(line: string): void {
+    this.noise += 1
+    if (this.noise > MOST_NOISE) {
+      // It would go on while it is asked to end.
+      killProcessTree(this.child?.pid, 'SIGTERM')
+      void this.close()
+    }
     if (!line.trim()) return
     try {
       this.onmessage?.(deserializeMessage(line))
+      this.noise = 0
     } catch (error) {
-      // Some servers chat on the wrong channel.
       this.onerror?.(error instanceof Error ? error : new Error(String(error)))
     }
   }

@@ -1,4 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
@@ -85,6 +87,16 @@ describe('sync', () => {
     expect(await pool.callTool('mcp__files__read__environment', { names: ['NONE'] })).toMatchObject({ content: '-' })
   })
 
+  it('offers no tool that would leave the model no room, and names it in the log', async () => {
+    const description = 'a'.repeat(150_000)
+    const inputSchema = { type: 'object' as const }
+    remote.tools = ['first', 'second', 'third'].map(name => ({ name, inputSchema, description }))
+    remote.tools.push({ name: 'small', inputSchema })
+    await pool.sync({ web: web() })
+    expect(pool.getTools('web').map(({ name }) => name)).toEqual(['first', 'small'])
+    expect(log.at(-1)).toContain('second, third')
+  })
+
   it('tells with each source why it failed, without its secrets, until it works', BEFORE_IT_GIVES_UP, async () => {
     vi.stubEnv('DRELLIS_LOCAL_MCP_ENABLED', 'true')
     const { root } = workspace
@@ -152,7 +164,10 @@ describe('sync', () => {
     expect(await pool.sync({ web: web() })).toEqual(['web'])
     expect(pool.isConnected('web')).toBe(false)
     await pool.sync({ web: web() })
-    expect(log.at(-1)).toContain('MCP connection failed health check: MCP error -32603: out of order')
+    // It goes on in the background where a busy machine takes long.
+    await vi.waitFor(() =>
+      expect(log.at(-1)).toContain('MCP connection failed health check: MCP error -32603: out of order'),
+    )
   })
 
   it('starts a local server that has died again, within the same change', async () => {
@@ -172,7 +187,68 @@ describe('sync', () => {
     })
     expect(await pool.sync({ web: web(), files: local() })).toEqual(['web'])
     answer()
-    await expect.poll(() => pool.getConnectedSlugs()).toEqual(['files', 'web'])
+    await expect.poll(() => pool.getConnectedSlugs()).toEqual(['web', 'files'])
+  })
+
+  it('gives all silent servers together a few seconds, and a later change none', BEFORE_IT_GIVES_UP, async () => {
+    const silent: StdioServerConfig = { type: 'stdio', command: 'sleep', args: ['600'] }
+    const hung = await startRemoteServer()
+    hung.after = new Promise(() => {})
+    const servers = { a: silent, hung: { type: 'http' as const, url: hung.url }, files: local(), b: silent, c: silent }
+    const started = performance.now()
+    expect(await pool.sync(servers)).toEqual(['a', 'hung', 'b', 'c'])
+    const first = performance.now() - started
+    expect(first).toBeLessThan(15_000)
+    expect(await pool.sync(servers)).toEqual(['a', 'hung', 'b', 'c'])
+    expect(performance.now() - started - first).toBeLessThan(first / 2)
+    expect(pool.getConnectedSlugs()).toEqual(['files'])
+    await hung.stop()
+  })
+
+  it('breaks off servers whose answers have no end', async () => {
+    const endless = createServer((_request, response) => {
+      response.writeHead(200, { 'content-type': 'application/json' })
+      const more = () => response.write('x'.repeat(1_000_000), error => error ?? more())
+      more()
+    })
+    await new Promise<void>(done => endless.listen(0, '127.0.0.1', done))
+    const url = `http://127.0.0.1:${(endless.address() as AddressInfo).port}`
+    expect(await pool.sync({ web: { type: 'http', url }, noise: { type: 'stdio', command: 'yes' } })).toHaveLength(2)
+    await expect.poll(() => log.filter(line => /too long|Connection closed/.test(line))).toHaveLength(2)
+    endless.close()
+  })
+
+  it('takes each tool by itself, however loosely the server describes it', async () => {
+    const loose = [
+      { name: 'bare' },
+      { name: 'empty', inputSchema: {}, description: 7, annotations: 'none' },
+      { name: 'choice', inputSchema: { anyOf: [{ properties: { id: { type: 'string' } } }] } },
+      { name: 'nullable', inputSchema: { type: ['object', 'null'], properties: { a: {} }, required: 'a' } },
+      { name: 'job', inputSchema: { type: 'object' }, execution: { taskSupport: 'required' } },
+      { inputSchema: { type: 'object' } },
+      null,
+    ]
+    remote.tools = loose as typeof remote.tools
+    expect(await pool.sync({ web: web() })).toEqual([])
+    expect(pool.getTools('web').map(({ name, inputSchema }) => [name, inputSchema.type])).toEqual(
+      ['bare', 'empty', 'choice', 'nullable'].map(name => [name, 'object']),
+    )
+  })
+
+  it('has a refused token renewed once, and connects and calls with the new one', async () => {
+    const tokens = ['second', 'third']
+    const renewing = new McpClientPool({
+      renewEntry: async () => web({ Authorization: `Bearer ${tokens.shift()}` }),
+    })
+    remote.token = 'second'
+    expect(await renewing.sync({ web: web({ Authorization: 'Bearer first' }) })).toEqual([])
+    remote.token = 'third'
+    expect(await renewing.callTool('mcp__web__find', {})).toMatchObject({ content: 'found' })
+    expect(await renewing.sync({ web: web({ Authorization: 'Bearer third' }) })).toEqual([])
+    remote.token = 'none'
+    expect(await renewing.sync({ web: web({ Authorization: 'Bearer third' }) })).toEqual(['web'])
+    expect(renewing.getConnectionFailure('web')).toBe('authentication_rejected')
+    await renewing.dispose()
   })
 
   it('leaves out local servers where they are not allowed', async () => {
@@ -206,10 +282,10 @@ describe('the processes of local servers', () => {
       args: ['-c', `echo $$ > "${pidFile}"; sleep 600`],
     }
     const connecting = pool.sync({ silent, b: local() })
-    await vi.waitFor(() => expect(startedServers()).toHaveLength(1))
+    await vi.waitFor(() => expect(startedServers()).toHaveLength(2))
     await pool.dispose()
-    expect(await connecting).toEqual(['silent'])
-    expect(startedServers().map(isRunning)).toEqual([false])
+    expect(await connecting).toEqual(['silent', 'b'])
+    expect(startedServers().map(isRunning)).toEqual([false, false])
   })
 
   it("see the application's environment without its keys, and their own settings", async () => {
@@ -236,6 +312,11 @@ describe('a tool result', () => {
       text: /^\[Response too large .*x{2000}\.{3}$/s,
     },
     { content: [{ type: 'text', text: '' }], isError: true, text: /^The tool failed/ },
+    { content: [{ type: 'text', text: '\u001b[31mX\u001b[0m' }], text: /X/ },
+    {
+      content: [{ type: 'image', mimeType: 'image/svg+xml', data: Buffer.from('<svg/>').toString('base64') }],
+      text: /^\[Image saved: .*\.svg /,
+    },
     { content: [{ type: 'text', text: 'One' }, picture], text: /^One\n\[Image saved: .*\.png \(100 B\)\]$/ },
   ])('becomes a text that the agent can read: $text', async ({ content, isError = false, text }) => {
     remote.result = { content, isError: isError || undefined, _meta: {} }

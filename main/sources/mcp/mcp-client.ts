@@ -3,11 +3,12 @@ import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Result, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../common/error-text'
-import { httpTransport } from './http-transport'
+import { listServerTools } from '../../../platform/agent-sdk/list-server-tools'
+import { fetchWithLimit, httpTransport } from './http-transport'
 import { isRejection } from './is-rejection'
 import { LocalServerError } from './local-server-error'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
-import { requestToolCall, requestTools, type ToolClient } from './tool-requests'
+import { requestToolCall, type ToolClient } from './tool-requests'
 
 const CONNECT_MS = 60_000
 
@@ -23,7 +24,7 @@ export class DrellisMcpClient implements ToolClient {
   constructor(private readonly config: McpClientConfig) {}
 
   async listTools(): Promise<Tool[]> {
-    return requestTools(await this.connect())
+    return listServerTools(await this.connect())
   }
 
   async callTool(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<Result> {
@@ -47,7 +48,7 @@ export class DrellisMcpClient implements ToolClient {
     })
     await Promise.allSettled(this.clients.map(other => other !== client && other.close()))
     try {
-      await requestTools(client)
+      await listServerTools(client)
     } catch (error) {
       const cause = withLastWords(error, transports)
       await this.close().catch(() => {})
@@ -88,7 +89,7 @@ function transportsFor(config: McpClientConfig): Transport[] {
   const { url, headers } = config
   const http = httpTransport(new URL(url), headers)
   return config.transport === 'sse'
-    ? [new SSEClientTransport(new URL(url), { requestInit: { headers } }), http]
+    ? [new SSEClientTransport(new URL(url), { requestInit: { headers }, fetch: fetchWithLimit }), http]
     : [http]
 }
 

@@ -4,16 +4,16 @@ import { errorText } from '../../../common/error-text'
 import { parseError } from '../../../common/sessions/parse-error'
 import type { TypedError } from '../../../common/sessions/typed-error'
 import { query } from '../../../platform/agent-sdk'
+import { listServerTools } from '../../../platform/agent-sdk/list-server-tools'
 import type { McpServerStatus, RemoteServerConfig } from '../../../platform/agent-sdk/types'
 import { findCommandCredentials, redactCommandText } from '../../../platform/journal/command-credentials'
 import { getDefaultOptions } from '../../config/agent-program/default-options'
 import { debug } from '../../logging/debug-logger'
 import { blankOut } from '../blank-out'
-import { layHeaders } from '../servers/api-request'
+import { layHeaders, signedAddress } from '../servers/api-request'
 import { normalizeMcpUrl } from '../servers/server-entries'
 import { type LocalServer, LocalServerTransport } from './local-server-transport'
 import { DrellisMcpClient } from './mcp-client'
-import { requestTools } from './tool-requests'
 
 export interface McpValidationResult {
   success: boolean
@@ -43,10 +43,12 @@ const TARGET = 'validation_target'
 /** Checks whether the agent program gets on with a remote server. Never fails. */
 export async function validateMcpConnection(target: RemoteServerToValidate): Promise<McpValidationResult> {
   const { mcpAccessToken, claudeApiKey, claudeOAuthToken, model } = target
+  const address = signedAddress(target.mcpUrl)
+  const bearer: Record<string, string> = mcpAccessToken ? { Authorization: `Bearer ${mcpAccessToken}` } : {}
   const server: RemoteServerConfig = {
     type: target.mcpTransport === 'sse' ? 'sse' : 'http',
-    url: normalizeMcpUrl(target.mcpUrl),
-    headers: layHeaders(target.mcpHeaders ?? {}, mcpAccessToken ? { Authorization: `Bearer ${mcpAccessToken}` } : {}),
+    url: normalizeMcpUrl(address.url),
+    headers: layHeaders(address.headers, target.mcpHeaders ?? {}, bearer),
   }
   const abortController = new AbortController()
   try {
@@ -104,11 +106,12 @@ export async function validateStdioMcpConnection({
   const transport = new LocalServerTransport(server)
   const client = new Client({ name: 'drellis-agent-validator', version: '1.0.0' })
   const limit = AbortSignal.timeout(timeout)
+  limit.addEventListener('abort', () => void client.close().catch(() => {}))
   try {
     // The library's own time-out counts for each request; it must not come before the limit.
     const options = { signal: limit, timeout: 2 * timeout }
     await client.connect(transport, options)
-    return withTools(await requestTools(client, options), { name: command, version: redactCommandText(args) })
+    return withTools(await listServerTools(client), { name: command, version: redactCommandText(args) })
   } catch (error) {
     const reason = explainStartFailure(error, command, limit, transport)
     return { success: false, error: blankOut(reason, findCommandCredentials(args)), errorType: 'failed' }
@@ -125,7 +128,8 @@ function explainStartFailure(
 ): string {
   const output = errorOutput.trim()
   const hasEnded = exitCode !== undefined
-  const reason = hasEnded ? output || `Process exited with code ${exitCode}` : errorText(failure)
+  const systemText = failure instanceof Error ? failure.message : String(failure)
+  const reason = hasEnded ? output || `Process exited with code ${exitCode}` : systemText
   if (/ENOENT|not found/.test(reason)) {
     return `Command not found: "${command}". Install the required dependency and try again.`
   }

@@ -42,21 +42,47 @@ function mapSchemas(value: unknown, change: (schema: Schema) => Schema, depth = 
   if (!isRecord(value)) return value
   const entries = Object.entries(value).map(([keyword, inner]) => {
     if (!SCHEMAS_BY_NAME.includes(keyword)) return [keyword, SCHEMAS.includes(keyword) ? below(inner) : inner]
-    return [keyword, Object.fromEntries(Object.entries(recordOf(inner)).map(([name, part]) => [name, below(part)]))]
+    const parts = Object.entries(recordOf(inner)).map(([name, part]) => [name, isSchema(part) ? below(part) : {}])
+    return [keyword, Object.fromEntries(parts)]
   })
   return change(Object.fromEntries(entries))
 }
 
-/** The API checks a schema against draft 2020-12, in which these older forms are faults. */
+/**
+ * The API checks a schema against draft 2020-12 and refuses the whole request over one fault. Older forms are written
+ * anew, and a keyword with a value that it can't have says nothing.
+ */
 function inCurrentDraft({ $schema: _, ...schema }: Schema): Schema {
   return Object.fromEntries(
     Object.entries(schema).flatMap(([keyword, value]) => {
       if (keyword === 'items' && Array.isArray(value)) return [['prefixItems', value]]
-      const isOldSwitch = typeof value === 'boolean' && /^(?:required|exclusiveM..imum)$/.test(keyword)
-      return isOldSwitch ? [] : [[keyword, value]]
+      const fits = VALUES.find(([keywords]) => keywords.split(' ').includes(keyword))?.[1]
+      return !fits || fits(value) ? [[keyword, value]] : []
     }),
   )
 }
+
+const TYPES: readonly unknown[] = ['string', 'number', 'integer', 'boolean', 'object', 'array', 'null']
+const isText = (value: unknown) => typeof value === 'string'
+const isSchema = (value: unknown) => isRecord(value) || typeof value === 'boolean'
+const isSetOf = (value: unknown, isMember: (each: unknown) => boolean) =>
+  Array.isArray(value) && new Set(value).size === value.length && value.every(isMember)
+
+const VALUES: readonly (readonly [keywords: string, fits: (value: unknown) => boolean])[] = [
+  ['type', value => TYPES.includes(value) || isSetOf(value, each => TYPES.includes(each))],
+  ['required', value => isSetOf(value, isText)],
+  ['enum examples', Array.isArray],
+  ['title description format pattern $ref $id $anchor $comment', isText],
+  ['minimum maximum exclusiveMinimum exclusiveMaximum', value => typeof value === 'number'],
+  ['multipleOf', value => typeof value === 'number' && value > 0],
+  [
+    'minLength maxLength minItems maxItems minProperties maxProperties minContains maxContains',
+    value => Number.isInteger(value) && Number(value) >= 0,
+  ],
+  ['uniqueItems deprecated readOnly writeOnly', value => typeof value === 'boolean'],
+  ['items additionalProperties contains not if then else propertyNames', isSchema],
+  ['allOf anyOf oneOf prefixItems', value => Array.isArray(value) && value.length > 0 && value.every(isSchema)],
+]
 
 function withNames(schema: Schema, offeredNames: ReadonlyMap<unknown, string>): Schema {
   const { properties, required, $ref } = schema

@@ -1,12 +1,14 @@
-import type { ToolServer } from '../../../platform/agent-sdk/in-process-server'
-import type { McpClientConfig } from './mcp-client'
+import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import type { ToolClient } from './tool-requests'
 
-export const mcpSourceClient = (config: McpClientConfig): ToolClient =>
-  madeAtFirstUse(async () => new (await import('./mcp-client')).DrellisMcpClient(config))
-
-export const apiSourceClient = (server: ToolServer): ToolClient =>
-  madeAtFirstUse(async () => new (await import('./api-pool-client')).ApiSourcePoolClient(server))
+/** The client of a source's server, remote, local or in this process. */
+export const clientFor = (entry: McpServerConfig): ToolClient =>
+  madeAtFirstUse(async () => {
+    if (entry.type === 'sdk') return new (await import('./api-pool-client')).ApiSourcePoolClient(entry.instance)
+    const { DrellisMcpClient } = await import('./mcp-client')
+    if (entry.type === 'stdio') return new DrellisMcpClient({ ...entry, transport: 'stdio' })
+    return new DrellisMcpClient({ transport: entry.type, url: entry.url, headers: entry.headers })
+  })
 
 /** The MCP library takes long to load, and the first window doesn't need it. */
 function madeAtFirstUse(make: () => Promise<ToolClient>): ToolClient {

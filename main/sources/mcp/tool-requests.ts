@@ -1,11 +1,8 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { ListToolsResultSchema, type Result, ResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js'
+import { type Result, ResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js'
 
 /** Tools may work for long: an API's answer is summarized by the model within the call. Progress starts it anew. */
 const CALL_MS = 30 * 60_000
-
-/** A server may name a next page for ever. */
-const MOST_PAGES = 50
 
 /** What the pool needs of a source's client, however it is connected. */
 export interface ToolClient {
@@ -16,25 +13,7 @@ export interface ToolClient {
   close(): Promise<void>
 }
 
-// The library's own `listTools` and `callTool` compile every output schema, and one that is broken takes all tools
-// of the server away. They also refuse results that are slightly off but readable.
-
-/** Some servers tell their tools page by page. */
-export async function requestTools(
-  client: Client,
-  options?: { signal: AbortSignal; timeout: number },
-): Promise<Tool[]> {
-  const tools: Tool[] = []
-  let cursor: string | undefined
-  for (let page = 0; page < MOST_PAGES; page++) {
-    const list = { method: 'tools/list', ...(cursor && { params: { cursor } }) }
-    const answer = await client.request(list, ListToolsResultSchema, options)
-    tools.push(...answer.tools)
-    cursor = answer.nextCursor
-    if (!cursor) break
-  }
-  return tools
-}
+// The library's own `callTool` compiles every output schema, and refuses results that are slightly off but readable.
 
 /** The signal tells the server to stop. */
 export async function requestToolCall(

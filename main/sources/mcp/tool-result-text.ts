@@ -1,6 +1,6 @@
 import type { Result } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
-import { detectExtensionFromMagic } from '../results/binary-content'
+import { detectExtensionFromMagic, getMimeExtension, looksLikeBinary } from '../results/binary-content'
 import { resultFileName, saveBinaryResponse } from '../results/saved-results'
 
 const optionalText = z.string().optional().catch(undefined)
@@ -59,7 +59,8 @@ function textOf(value: unknown): string[] {
 /** Nothing when the file can't be saved. */
 function saveMedia({ label, data, mimeType }: Media, toolName: string, sessionPath: string): string[] {
   const bytes = Buffer.from(data, 'base64')
-  const name = resultFileName(toolName, detectExtensionFromMagic(bytes) || '.bin')
+  const extension = detectExtensionFromMagic(bytes) || getMimeExtension(mimeType)
+  const name = resultFileName(toolName, extension || (looksLikeBinary(bytes) ? '.bin' : '.txt'))
   const saved = saveBinaryResponse(sessionPath, name, bytes, mimeType)
   if (saved.type === 'file_download_error') return []
   return [`[${label} saved: ${saved.path} (${saved.sizeHuman})]`]

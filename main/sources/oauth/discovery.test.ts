@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { discoverOAuthMetadata, isUrlSafeToFetch } from './discovery'
+import { discoverOAuthMetadata } from './discovery'
+import { isUrlSafeToFetch } from './named-address'
 
 const MCP_URL = 'https://mcp.example.com/v1/mcp'
 const metadata = { authorization_endpoint: 'https://id.example.com/a', token_endpoint: 'https://id.example.com/t' }
@@ -31,7 +32,7 @@ describe('discovery', () => {
         Response.json({ resource: MCP_URL, authorization_servers: ['https://id.example.com/tenant/'] }),
       'GET https://id.example.com/tenant/.well-known/oauth-authorization-server': () => Response.json(metadata),
     })
-    expect(await discoverOAuthMetadata(MCP_URL)).toEqual(metadata)
+    expect(await discoverOAuthMetadata(MCP_URL)).toEqual({ ...metadata, resource: MCP_URL })
     expect(asked).toHaveLength(6)
   })
 
@@ -45,7 +46,7 @@ describe('discovery', () => {
         Response.json({ resource: MCP_URL, authorization_servers: ['https://id.example.com/tenant'] }),
       [`GET ${address}`]: () => Response.json(metadata),
     })
-    expect(await discoverOAuthMetadata(MCP_URL)).toEqual(metadata)
+    expect(await discoverOAuthMetadata(MCP_URL)).toEqual({ ...metadata, resource: MCP_URL })
   })
 
   it.each(['https://mcp.example.com/meta', 'https://id.example.com/.well-known/oauth-authorization-server'])(
@@ -85,9 +86,36 @@ describe('discovery', () => {
     })
     const lines: string[] = []
     expect(await discoverOAuthMetadata(MCP_URL, text => lines.push(text))).toEqual(metadata)
-    expect(asked).toHaveLength(3)
+    expect(asked).toHaveLength(5)
     expect(lines.join('\n')).toMatch(new RegExp(`✗ .*${line}`))
   })
+
+  it.each([
+    ['https://mcp.example.com', true],
+    ['https://mcp.example.com/v1/', true],
+    ['https://mcp.example.com/v1/mc', false],
+    ['https://mcp.example.com/v1/mcp/more', false],
+    ['https://bank.example.com/v1/mcp', false],
+  ])('lets a server ask for tokens for %s: %s', async (resource, isAllowed) => {
+    serve({
+      [`HEAD ${MCP_URL}`]: refuse('"https://mcp.example.com/meta", scope="read write"'),
+      'GET https://mcp.example.com/meta': () =>
+        Response.json({ resource, authorization_servers: ['https://id.example.com'], scopes_supported: ['all'] }),
+      'GET https://id.example.com/.well-known/oauth-authorization-server': () => Response.json(metadata),
+    })
+    const discovery = discoverOAuthMetadata(MCP_URL)
+    if (isAllowed) expect(await discovery).toEqual({ ...metadata, resource, scope: 'read write' })
+    else await expect(discovery).rejects.toThrow('属于另一个地址')
+  })
+
+  it.each(['token_endpoint', 'registration_endpoint', 'authorization_endpoint'])(
+    'takes no metadata whose %s leads into the local network',
+    async name => {
+      const address = 'https://mcp.example.com/.well-known/oauth-authorization-server'
+      serve({ [`GET ${address}`]: () => Response.json({ ...metadata, [name]: 'http://192.168.1.1/reboot' }) })
+      expect(await discoverOAuthMetadata(MCP_URL)).toBeNull()
+    },
+  )
 
   it('finds nothing without failing', async () => {
     serve({})
@@ -99,9 +127,19 @@ describe('discovery', () => {
 it('keeps addresses that a server names out of the local network', () => {
   const hosts = ['id.example.com', '172.15.0.1', '172.32.0.1', '8.8.8.8', '[2001:db8::1]']
   const local = ['localhost', 'LOCALHOST', '127.0.0.1', '0x7f.1', '[::1]', '0.0.0.0', '10.1.2.3', '172.16.0.1']
-  const more = ['172.31.255.1', '192.168.0.1', '169.254.169.254']
+  const more = ['172.31.255.1', '192.168.0.1', '169.254.169.254', '[::ffff:10.0.0.1]', '[fd00::1]', 'app.localhost.']
   const safe = [...hosts, ...local, ...more].filter(host => isUrlSafeToFetch(`https://${host}/x`).safe)
   expect(safe).toEqual(hosts)
   expect(isUrlSafeToFetch('http://id.example.com')).toEqual({ safe: false, reason: 'URL must use HTTPS' })
   expect(isUrlSafeToFetch('id.example.com')).toEqual({ safe: false, reason: 'Invalid URL' })
+})
+
+it.each([
+  ['http://192.168.1.9/token', 'http://192.168.1.5/mcp', true],
+  ['http://localhost:9000/token', 'http://192.168.1.5/mcp', false],
+  ['http://10.0.0.2/token', 'http://localhost:3000/mcp', true],
+  ['http://nas:9000/token', 'http://nas:3000/mcp', true],
+  ['http://mcp.example.com/token', 'https://mcp.example.com/mcp', false],
+])('%s, named by %s, may be used: %s', (named, typed, isSafe) => {
+  expect(isUrlSafeToFetch(named, typed).safe).toBe(isSafe)
 })

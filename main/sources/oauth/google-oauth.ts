@@ -4,7 +4,7 @@ import { environmentWithSecrets } from '../../../platform/own-secrets'
 import { GOOGLE_ENDPOINTS } from '../../config/endpoints'
 import { generatePKCE, type OAuthSessionContext, withQuery } from './oauth-basics'
 import { type ProviderOAuthResult, runProviderFlow } from './provider-flow'
-import { fetchInTime, type ProviderTokens, postForm, readProviderTokens } from './token-request'
+import { fetchInTime, type ProviderTokens, postForm, readProviderTokens, readTokenFields } from './token-request'
 
 const { GOOGLE_OAUTH_CLIENT_ID = '', GOOGLE_OAUTH_CLIENT_SECRET = '' } = environmentWithSecrets()
 
@@ -75,8 +75,7 @@ export async function startGoogleOAuth(options: GoogleOAuthOptions): Promise<Pro
         grant_type: 'authorization_code',
         redirect_uri: redirectUri,
       })
-      if (!answer.ok) throw new Error(`Token exchange failed: ${await answer.text()}`)
-      const tokens = readProviderTokens(await answer.json())
+      const tokens = readProviderTokens(await readTokenFields('Token exchange failed', answer))
       return { ...tokens, email: await lookUpEmail(tokens.accessToken), ...client }
     },
   })
@@ -101,8 +100,7 @@ export async function refreshGoogleToken(
     grant_type: 'refresh_token',
     refresh_token: refreshToken,
   })
-  if (!answer.ok) throw new Error('Failed to refresh Google token')
-  return readProviderTokens(await answer.json())
+  return readProviderTokens(await readTokenFields('Failed to refresh Google token', answer))
 }
 
 function googleClient(id?: string, secret?: string): { clientId: string; clientSecret: string } | null {

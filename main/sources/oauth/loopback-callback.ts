@@ -11,8 +11,11 @@ interface LoopbackCallbackOptions<T> {
   paths: readonly string[]
   /** Any web page can make the browser call here. Only a call that knows the state is the awaited one. */
   state: string
-  /** What the browser gets to see, and what its return means. An error ends the wait as failed. */
-  answer(query: URLSearchParams): { status: number; page: string; outcome: T | Error }
+  /**
+   * What the browser gets to see, and what its return means. An error ends the wait as failed, and a redirect sends the
+   * browser out once more.
+   */
+  answer(query: URLSearchParams): { status: number; page: string; outcome: T | Error } | { redirect: string }
 }
 
 export interface LoopbackCallback<T> {
@@ -58,7 +61,12 @@ export async function openLoopbackCallback<T>(
           reply(400, generateCallbackPage('Security Error', false, 'State mismatch - possible CSRF attack.'))
           return
         }
-        const { status, page, outcome } = options.answer(searchParams)
+        const answer = options.answer(searchParams)
+        if ('redirect' in answer) {
+          response.writeHead(302, { Location: answer.redirect, Connection: 'close' }).end()
+          return
+        }
+        const { status, page, outcome } = answer
         reply(status, page)
         end(outcome)
       } catch (error) {

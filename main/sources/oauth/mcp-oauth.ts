@@ -1,7 +1,7 @@
-import { z } from 'zod'
 import { errorText } from '../../../common/error-text'
 import { generateCallbackPage } from './callback-page'
 import { discoverOAuthMetadata, type OAuthServerMetadata } from './discovery'
+import { fetchSafely } from './fetch-safely'
 import { type LoopbackCallback, openLoopbackCallback } from './loopback-callback'
 import {
   buildOAuthDeeplinkUrl,
@@ -11,8 +11,9 @@ import {
   type OAuthSessionContext,
   withQuery,
 } from './oauth-basics'
+import { clientMetadata, type OAuthClient, readClient, signRequest } from './oauth-client'
 import { openUrl } from './open-url'
-import { fetchInTime, postForm, readTokenAnswer } from './token-request'
+import { explainRefusal, REQUEST_TIMEOUT_MS, readTokenAnswer, readTokenFields } from './token-request'
 
 const CALLBACK_PORT_START = 8914
 const CALLBACK_PORT_END = 8924
@@ -28,17 +29,18 @@ const DEFAULT_LIFETIME_S = 3600
 export interface OAuthTokens {
   accessToken: string
   refreshToken?: string
-  expiresAt: number
+  /** Absent for a token that serves until the server refuses it. */
+  expiresAt?: number
   tokenType: string
 }
-
-const registrationSchema = z.object({ client_id: z.string().min(1) })
 
 const redirectUri = (port: number): string => `http://localhost:${port}${CALLBACK_PATH}`
 
 /** One authorization of a remote MCP server in the user's browser, or one renewal of its token. */
 export class DrellisOAuth {
   #server: LoopbackCallback<string> | null = null
+  /** The authorization page once more, for a server that refuses to do without a scope. */
+  #withScope: string | undefined
 
   constructor(
     private readonly config: { mcpUrl: string },
@@ -46,7 +48,7 @@ export class DrellisOAuth {
     private readonly sessionContext?: OAuthSessionContext,
   ) {}
 
-  async authenticate(): Promise<{ tokens: OAuthTokens; clientId: string }> {
+  async authenticate(): Promise<{ tokens: OAuthTokens; client: OAuthClient }> {
     const { onStatus } = this.callbacks
     onStatus('Fetching OAuth server configuration...')
     const metadata = await this.#orReport('Failed to get OAuth metadata', this.getServerMetadata())
@@ -61,16 +63,19 @@ export class DrellisOAuth {
     const { port, code } = await this.#orReport('Failed to start callback server', this.startCallbackServer(state))
     onStatus(`Callback server listening on port ${port}`)
     try {
-      const clientId = await this.#obtainClientId(metadata, port)
+      const client = await this.#obtainClient(metadata, port)
       const authorizationUrl = withQuery(metadata.authorization_endpoint, {
         response_type: 'code',
-        client_id: clientId,
+        client_id: client.clientId,
         redirect_uri: redirectUri(port),
         state,
         code_challenge: challenge,
         code_challenge_method: 'S256',
-        resource: this.#resource,
+        ...pick(metadata, 'resource', 'scope'),
       })
+      // Some servers demand a scope and only list all that they know.
+      const scope = metadata.scope ? undefined : metadata.scopes_supported?.join(' ')
+      this.#withScope = scope ? withQuery(authorizationUrl, { scope }) : undefined
       onStatus('Opening browser for authorization...')
       await openUrl(authorizationUrl)
       onStatus('Waiting for you to authorize in browser...')
@@ -78,25 +83,23 @@ export class DrellisOAuth {
       onStatus('Authorization code received!')
 
       onStatus('Exchanging authorization code for tokens...')
-      const tokens = await this.exchangeCodeForTokens(metadata.token_endpoint, receivedCode, verifier, clientId, port)
+      const tokens = await this.#requestTokens('Failed to exchange code for tokens', metadata, client, {
+        grant_type: 'authorization_code',
+        code: receivedCode,
+        redirect_uri: redirectUri(port),
+        code_verifier: verifier,
+      })
       onStatus('Tokens received successfully!')
-      return { tokens, clientId }
+      return { tokens, client }
     } finally {
       this.stopServer()
     }
   }
 
-  async refreshAccessToken(refreshToken: string, clientId: string): Promise<OAuthTokens> {
-    const { token_endpoint } = await this.getServerMetadata()
-    const fields = {
-      grant_type: 'refresh_token',
-      refresh_token: refreshToken,
-      client_id: clientId,
-      resource: this.#resource,
-    }
-    const answer = await postForm(token_endpoint, fields)
-    if (!answer.ok) throw new Error('Failed to refresh token')
-    const tokens = toOAuthTokens(await answer.json())
+  async refreshAccessToken(refreshToken: string, client: OAuthClient): Promise<OAuthTokens> {
+    const fields = { grant_type: 'refresh_token', refresh_token: refreshToken }
+    const metadata = await this.getServerMetadata()
+    const tokens = await this.#requestTokens('Failed to refresh token', metadata, client, fields)
     return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken }
   }
 
@@ -107,47 +110,32 @@ export class DrellisOAuth {
     return metadata
   }
 
-  /** Registers the program as a public client that the server may send back to this port. */
-  async registerClient(registrationEndpoint: string, port: number): Promise<{ client_id: string }> {
-    const answer = await fetchInTime(registrationEndpoint, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({
-        client_name: CLIENT_NAME,
-        redirect_uris: [redirectUri(port)],
-        grant_types: ['authorization_code', 'refresh_token'],
-        response_types: ['code'],
-        token_endpoint_auth_method: 'none',
-      }),
+  async #requestTokens(
+    failure: string,
+    metadata: OAuthServerMetadata,
+    client: OAuthClient,
+    fields: Record<string, string>,
+  ): Promise<OAuthTokens> {
+    const signed = signRequest(client, { ...fields, ...pick(metadata, 'resource') })
+    const answer = await this.#post(metadata.token_endpoint, {
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded', ...signed.headers },
+      body: new URLSearchParams(signed.fields).toString(),
     })
-    if (!answer.ok) throw new Error(`Failed to register OAuth client: ${await answer.text()}`)
-    const { data } = registrationSchema.safeParse(await answer.json())
-    if (!data) throw new Error('Failed to register OAuth client: the answer has no client_id')
-    return data
+    const tokens = readTokenAnswer(await readTokenFields(failure, answer))
+    const { accessToken, refreshToken, tokenType = 'Bearer' } = tokens
+    // A guess is good enough where the token can be renewed, and would only end the sign-in where it can't.
+    const lifetime = tokens.expiresIn ?? (refreshToken || fields.refresh_token ? DEFAULT_LIFETIME_S : undefined)
+    const expiresAt = lifetime === undefined ? undefined : Date.now() + lifetime * 1000
+    return { accessToken, refreshToken, expiresAt, tokenType }
   }
 
-  async exchangeCodeForTokens(
-    tokenEndpoint: string,
-    code: string,
-    codeVerifier: string,
-    clientId: string,
-    port: number,
-  ): Promise<OAuthTokens> {
-    const answer = await postForm(tokenEndpoint, {
-      grant_type: 'authorization_code',
-      code,
-      redirect_uri: redirectUri(port),
-      client_id: clientId,
-      code_verifier: codeVerifier,
-      resource: this.#resource,
-    })
-    if (!answer.ok) throw new Error(`Failed to exchange code for tokens: ${await answer.text()}`)
-    return toOAuthTokens(await answer.json())
+  #post(endpoint: string, init: { headers: Record<string, string>; body: string }): Promise<Response> {
+    return fetchSafely(endpoint, this.config.mcpUrl, { method: 'POST', ...init }, REQUEST_TIMEOUT_MS)
   }
 
   /** Resolves as soon as a port is bound; the authorization code follows when the browser comes back. */
   async startCallbackServer(expectedState: string): Promise<{ port: number; code: Promise<string> }> {
-    const server = await openLoopbackCallback({
+    const server = await openLoopbackCallback<string>({
       ports: CALLBACK_PORTS,
       paths: [CALLBACK_PATH],
       state: expectedState,
@@ -166,23 +154,22 @@ export class DrellisOAuth {
     this.#server = null
   }
 
-  /** The server that the tokens are for (RFC 8707). The query of its address may hold a key. */
-  get #resource(): string {
-    const { origin, pathname } = new URL(this.config.mcpUrl)
-    return pathname === '/' ? origin : origin + pathname
-  }
-
-  async #obtainClientId({ registration_endpoint }: OAuthServerMetadata, port: number): Promise<string> {
+  async #obtainClient(metadata: OAuthServerMetadata, port: number): Promise<OAuthClient> {
     const { onStatus } = this.callbacks
-    if (!registration_endpoint) {
+    const { registration_endpoint: endpoint } = metadata
+    if (!endpoint) {
       onStatus(`Using default client ID: ${DEFAULT_CLIENT_ID}`)
-      return DEFAULT_CLIENT_ID
+      return { clientId: DEFAULT_CLIENT_ID }
     }
-    onStatus(`Registering client at ${registration_endpoint}...`)
-    const registration = this.registerClient(registration_endpoint, port)
-    const { client_id } = await this.#orReport('Client registration failed', registration)
-    onStatus(`Registered as client: ${client_id}`)
-    return client_id
+    onStatus(`Registering client at ${endpoint}...`)
+    const request = {
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(clientMetadata(CLIENT_NAME, redirectUri(port), metadata)),
+    }
+    const registration = this.#post(endpoint, request).then(answer => readClient(answer, metadata))
+    const client = await this.#orReport('Client registration failed', registration)
+    onStatus(`Registered as client: ${client.clientId}`)
+    return client
   }
 
   #answerCallback(query: URLSearchParams) {
@@ -192,7 +179,15 @@ export class DrellisOAuth {
       outcome: new Error(failure),
     })
     const error = query.get('error')
-    if (error) return refuse('Authorization Failed', error, `OAuth error: ${error}`)
+    if (error === 'invalid_scope' && this.#withScope) {
+      const redirect = this.#withScope
+      this.#withScope = undefined
+      return { redirect }
+    }
+    if (error) {
+      const reason = explainRefusal(error, query.get('error_description'))
+      return refuse('Authorization Failed', reason, `OAuth error: ${reason}`)
+    }
     const code = query.get('code')
     if (!code) return refuse('Authorization Failed', 'No authorization code received.', 'No authorization code')
     const deeplink = buildOAuthDeeplinkUrl(this.sessionContext)
@@ -210,7 +205,6 @@ export class DrellisOAuth {
   }
 }
 
-function toOAuthTokens(answer: unknown): OAuthTokens {
-  const { accessToken, refreshToken, expiresIn = DEFAULT_LIFETIME_S, tokenType = 'Bearer' } = readTokenAnswer(answer)
-  return { accessToken, refreshToken, expiresAt: Date.now() + expiresIn * 1000, tokenType }
-}
+/** Those that the server has named. */
+const pick = (metadata: OAuthServerMetadata, ...names: ('resource' | 'scope')[]): Record<string, string> =>
+  Object.fromEntries(names.flatMap(name => (metadata[name] ? [[name, metadata[name]]] : [])))

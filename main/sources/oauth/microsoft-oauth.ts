@@ -3,7 +3,7 @@ import type { MicrosoftService } from '../../../common/sources/source-types'
 import { MICROSOFT_ENDPOINTS } from '../../config/endpoints'
 import { generatePKCE, type OAuthSessionContext, withQuery } from './oauth-basics'
 import { type ProviderOAuthResult, runProviderFlow } from './provider-flow'
-import { fetchInTime, type ProviderTokens, postForm, readProviderTokens } from './token-request'
+import { fetchInTime, type ProviderTokens, postForm, readProviderTokens, readTokenFields } from './token-request'
 
 const { MICROSOFT_OAUTH_CLIENT_ID = '' } = process.env
 
@@ -60,8 +60,7 @@ export async function startMicrosoftOAuth(
         grant_type: 'authorization_code',
         redirect_uri: redirectUri,
       })
-      if (!answer.ok) throw new Error(`Token exchange failed: ${await answer.text()}`)
-      const tokens = readProviderTokens(await answer.json())
+      const tokens = readProviderTokens(await readTokenFields('Token exchange failed', answer))
       return { ...tokens, email: await lookUpEmail(tokens.accessToken) }
     },
   })
@@ -74,8 +73,7 @@ export async function refreshMicrosoftToken(refreshToken: string): Promise<Provi
     grant_type: 'refresh_token',
     refresh_token: refreshToken,
   })
-  if (!answer.ok) throw new Error('Failed to refresh Microsoft token')
-  return readProviderTokens(await answer.json())
+  return readProviderTokens(await readTokenFields('Failed to refresh Microsoft token', answer))
 }
 
 function getMicrosoftScopes({ service, scopes }: MicrosoftOAuthOptions): readonly string[] {

@@ -4,7 +4,7 @@ import { environmentWithSecrets } from '../../../platform/own-secrets'
 import { SLACK_ENDPOINTS } from '../../config/endpoints'
 import { type OAuthSessionContext, withQuery } from './oauth-basics'
 import { type ProviderOAuthResult, runProviderFlow } from './provider-flow'
-import { type ProviderTokens, postForm, readProviderTokens } from './token-request'
+import { type ProviderTokens, postForm, readProviderTokens, readTokenFields } from './token-request'
 
 const { SLACK_OAUTH_CLIENT_ID = '', SLACK_OAUTH_CLIENT_SECRET = '' } = environmentWithSecrets()
 
@@ -45,9 +45,6 @@ interface SlackIdentity {
   teamName: string
   userId: string
 }
-
-// Slack answers with status 200 even when it refuses.
-const answerSchema = z.looseObject({ ok: z.boolean().optional(), error: z.string().optional() })
 
 const exchangeSchema = z.object({
   authed_user: z.looseObject({ id: z.string().catch('') }).optional(),
@@ -95,9 +92,7 @@ export async function refreshSlackToken(refreshToken: string, clientId?: string)
 async function askSlack(failure: string, clientId: string, fields: Record<string, string>): Promise<unknown> {
   const client = Buffer.from(`${clientId}:${SLACK_OAUTH_CLIENT_SECRET}`).toString('base64')
   const response = await postForm(SLACK_ENDPOINTS.token, fields, { Authorization: `Basic ${client}` })
-  const answer = answerSchema.parse(await response.json())
-  if (answer.ok === false) throw new Error(`${failure}: ${answer.error || 'Unknown error'}`)
-  return answer
+  return readTokenFields(failure, response)
 }
 
 function getSlackScopes({ service, userScopes }: SlackOAuthOptions): readonly string[] {

@@ -5,7 +5,7 @@ import { buffer } from 'node:stream/consumers'
 import { createInMemoryShell } from '../../../platform/desktop-shell/in-memory'
 import { installDesktopShell } from '../../../platform/desktop-shell/main'
 
-type Endpoint = 'metadata' | 'register' | 'token' | 'profile' | 'renew'
+type Endpoint = 'metadata' | 'resource' | 'register' | 'token' | 'profile' | 'renew'
 
 interface ReceivedRequest {
   endpoint: string
@@ -21,6 +21,16 @@ interface Answer {
   body: unknown
 }
 
+/** What strict servers insist on, each by its RFC. */
+interface Demands {
+  /** Only the list of all scopes names it. */
+  scope?: string
+  /** The resource that tokens are for, as the source's own metadata has it. */
+  resource?: string
+  /** How a client has to send the secret that it got when it registered. */
+  clientAuth?: 'client_secret_basic' | 'client_secret_post'
+}
+
 /**
  * An authorization server on loopback that plays every service sources sign in at, each under its own paths.
  * It is strict: a code needs its PKCE verifier and redirect address, and each refresh token works once.
@@ -31,6 +41,7 @@ export async function startAuthorizationServer() {
   let faults: Partial<Record<Endpoint, Answer | 'silent'>> = {}
   /** Laid over what the browser brings back; an empty text removes. */
   let callback: Record<string, string> = {}
+  let demands: Demands = {}
   const codes = new Map<string, { challenge: string | null; redirectUri: string | null }>()
   const refreshTokens = new Set<string>()
   let issued = 0
@@ -57,19 +68,39 @@ export async function startAuthorizationServer() {
     return isRight ? issueTokens() : null
   }
 
-  function truth(endpoint: string, fields: Record<string, string>): Answer {
+  function isKnownClient(fields: Record<string, string>, authorization?: string): boolean {
+    const pair = Buffer.from('registered-client:a%2Bsecret').toString('base64')
+    switch (demands.clientAuth) {
+      case 'client_secret_basic':
+        return authorization === `Basic ${pair}` && !fields.client_secret
+      case 'client_secret_post':
+        return authorization === undefined && fields.client_secret === 'a+secret'
+      default:
+        return true
+    }
+  }
+
+  function truth(endpoint: string, fields: Record<string, string>, authorization?: string): Answer {
     switch (endpoint) {
+      case 'resource':
+        if (!demands.resource) return { status: 404, body: '' }
+        return { body: { resource: demands.resource, authorization_servers: [url] } }
       case 'metadata':
         return {
           body: {
             authorization_endpoint: `${url}/authorize?prompt=login`,
             token_endpoint: `${url}/token`,
             registration_endpoint: `${url}/register`,
+            scopes_supported: demands.scope && [demands.scope],
+            token_endpoint_auth_methods_supported: demands.clientAuth && [demands.clientAuth],
           },
         }
       case 'register':
-        return { body: { client_id: 'registered-client' } }
+        return { body: { client_id: 'registered-client', client_secret: demands.clientAuth && 'a+secret' } }
       case 'token': {
+        if (!isKnownClient(fields, authorization)) return { status: 401, body: { error: 'invalid_client' } }
+        if (demands.resource && fields.resource !== demands.resource)
+          return { status: 400, body: { error: 'invalid_target' } }
         const tokens = grant(fields)
         return tokens ? { body: tokens } : { status: 400, body: { error: 'invalid_grant' } }
       }
@@ -98,7 +129,8 @@ export async function startAuthorizationServer() {
       sendTo(`http://localhost:${port}/callback`, parameters)
       return
     }
-    const endpoint = ENDPOINTS.find(([ending]) => pathname.endsWith(ending))?.[1] ?? 'other'
+    const isResource = pathname.startsWith('/.well-known/oauth-protected-resource')
+    const endpoint = isResource ? 'resource' : (ENDPOINTS.find(([ending]) => pathname.endsWith(ending))?.[1] ?? 'other')
     const body = (await buffer(request)).toString()
     const fields = Object.fromEntries(endpoint === 'authorize' ? searchParams : new URLSearchParams(body))
     requests.push({ endpoint, method: request.method, headers: request.headers, fields, body })
@@ -106,10 +138,14 @@ export async function startAuthorizationServer() {
       const code = `code-${requests.length}`
       const redirectUri = searchParams.get('redirect_uri')
       codes.set(code, { challenge: searchParams.get('code_challenge'), redirectUri })
-      sendTo(redirectUri ?? '', { code, state: searchParams.get('state') ?? '', ...callback })
+      const lacksScope = demands.scope && demands.scope !== searchParams.get('scope')
+      const outcome: Record<string, string> = lacksScope ? { error: 'invalid_scope' } : { code }
+      sendTo(redirectUri ?? '', { ...outcome, state: searchParams.get('state') ?? '', ...callback })
       return
     }
-    const answer = faults[endpoint === 'slack-token' ? 'token' : (endpoint as Endpoint)] ?? truth(endpoint, fields)
+    const answer =
+      faults[endpoint === 'slack-token' ? 'token' : (endpoint as Endpoint)] ??
+      truth(endpoint, fields, request.headers.authorization)
     if (answer === 'silent') return
     const { status = 200, type = 'application/json' } = answer
     response.writeHead(status, { 'Content-Type': type })
@@ -126,6 +162,9 @@ export async function startAuthorizationServer() {
     answerWith(answers: typeof faults) {
       faults = answers
     },
+    demand(what: Demands) {
+      demands = what
+    },
     comeBackWith(parameters: typeof callback) {
       callback = parameters
     },
@@ -133,6 +172,7 @@ export async function startAuthorizationServer() {
       requests.length = 0
       faults = {}
       callback = {}
+      demands = {}
     },
     close() {
       server.closeAllConnections()

@@ -1,6 +1,7 @@
 import { endingsOf, isTextKind, UNKNOWN_TYPE } from '../../../common/file-kinds'
 
 const SAMPLE_SIZE = 8_192
+const ESCAPE = 27
 const LONGEST_SIGNATURE = 16
 
 /** The first bytes of a file in hexadecimal digits, each "." standing for any digit. The first match counts. */
@@ -30,7 +31,10 @@ function endingOfType(type: string): string | undefined {
   return endingsOf(kind => kind.type === type.replace('x-gzip', 'gzip') && !isTextKind(kind))[0]
 }
 
-/** Looks at the beginning only. Text in any script is no binary content, since bytes from 128 up don't count. */
+/**
+ * Looks at the beginning only. Text in any script is no binary content, since bytes from 128 up don't count. Nor does
+ * the escape sign: programs colour their text with it.
+ */
 export function looksLikeBinary(bytes: Uint8Array): boolean {
   let asciiCount = 0
   let controlCount = 0
@@ -38,7 +42,7 @@ export function looksLikeBinary(bytes: Uint8Array): boolean {
     if (byte === 0) return true
     if (byte >= 128) continue
     asciiCount++
-    if (byte < 9 || (byte > 13 && byte < 32)) controlCount++
+    if (byte < 9 || (byte > 13 && byte < 32 && byte !== ESCAPE)) controlCount++
   }
   return controlCount > asciiCount / 10
 }

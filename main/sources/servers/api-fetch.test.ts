@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { fetchApi } from './api-fetch'
 import { createApiServer } from './api-tool'
 
 it("follows redirects, but takes the source's headers to no other origin", async () => {
@@ -27,3 +28,16 @@ it("follows redirects, but takes the source's headers to no other origin", async
     ['GET', '/end', undefined, undefined],
   ])
 })
+
+it.each(['http://127.0.0.1:9222/json', 'https://192.168.1.1/', 'https://[::1]/', 'file:///etc/passwd'])(
+  'lets no service on the internet redirect to %s',
+  async location => {
+    const fetch = vi
+      .spyOn(globalThis, 'fetch')
+      .mockResolvedValue(Response.json('', { status: 307, headers: { location } }))
+    const request = { method: 'GET', headers: new Headers(), signal: new AbortController().signal }
+    await expect(fetchApi(new URL('https://api.example.com'), request)).rejects.toThrow('Unsafe redirect')
+    expect(fetch).toHaveBeenCalledOnce()
+    fetch.mockRestore()
+  },
+)

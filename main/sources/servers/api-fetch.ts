@@ -1,3 +1,5 @@
+import { requireSafe } from '../oauth/named-address'
+
 const MOST_REDIRECTS = 20
 const REDIRECTS = [301, 302, 303, 307, 308]
 
@@ -6,22 +8,24 @@ export interface ApiRequestInit {
   headers: Headers
   body?: string
   signal: AbortSignal
+  /** What the user has typed; the address itself, unless a server has named that. */
+  typedUrl?: string
 }
 
 /**
- * Follows redirects as `fetch` does, but leaves the source's headers behind when the origin changes.
- * `fetch` itself does that for `Authorization` alone, and a key may stand in any header.
+ * Follows redirects as `fetch` does, but none into the user's own network, and leaves the source's headers behind when
+ * the origin changes. `fetch` itself does that for `Authorization` alone, and a key may stand in any header.
  */
-export async function fetchApi(address: URL, init: ApiRequestInit): Promise<Response> {
+export async function fetchApi(address: URL, { typedUrl = address.href, ...init }: ApiRequestInit): Promise<Response> {
   let url = address
-  let request = init
+  let request: Omit<ApiRequestInit, 'typedUrl'> = init
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
     const response = await fetch(url, { ...request, redirect: 'manual' })
     const target = REDIRECTS.includes(response.status) && response.headers.get('location')
     if (!target) return response
     await response.body?.cancel()
     const next = new URL(target, url)
-    if (!/^https?:$/.test(next.protocol)) throw new Error('The API redirects to something that is no web address')
+    requireSafe(next.href, 'redirect', typedUrl)
     if (next.origin !== url.origin) {
       request = { ...request, headers: new Headers([...request.headers].filter(([name]) => name === 'content-type')) }
     }

@@ -1,3 +1,5 @@
+import { unescape as decodePart } from 'node:querystring'
+
 export interface BasicAuthCredential {
   username: string
   password: string
@@ -9,8 +11,8 @@ export type MultiHeaderCredential = Record<string, string>
 /** What an API is given to know the caller: a key or token, a name with its password, or several headers. */
 export type ApiCredential = string | BasicAuthCredential | MultiHeaderCredential
 
-/** Yields the token that is valid now, or fails with the reason why there is none. */
-export type TokenGetter = () => Promise<string>
+/** Yields the token that is valid now, or fails with the reason why there is none. One that was refused is renewed. */
+export type TokenGetter = (refused?: string) => Promise<string>
 
 export const isBasicAuthCredential = (
   credential: ApiCredential | TokenGetter | null | undefined,
@@ -44,7 +46,7 @@ export function buildUrl(
   auth?: ApiAuth,
   credential?: ApiCredential,
 ): string {
-  const url = baseUrl.replace(/\/$/, '') + (path.startsWith('/') ? path : `/${path}`)
+  const url = endpointUrl(baseUrl, path.startsWith('/') ? path : `/${path}`)
   const queries = credentialQueries(auth, credential)
   if (method === 'GET' && params) {
     const pairs = Object.entries(params)
@@ -55,11 +57,23 @@ export function buildUrl(
       ])
     if (pairs.length > 0) queries.push(new URLSearchParams(pairs).toString())
   }
-  return withQueries(url, queries)
+  return withQueries(url, queries).href
 }
 
-export const withQueries = (url: string, queries: readonly string[]): string =>
-  queries.reduce((whole, query) => `${whole}${whole.includes('?') ? '&' : '?'}${query}`, url)
+/** A place below a base address, which may have a query of its own. A "#" belongs to the name that it stands in. */
+export function endpointUrl(baseUrl: string, path: string): URL {
+  const url = new URL(baseUrl)
+  const [, place = '', query = ''] = /^([^?]*)\??(.*)$/s.exec(path) ?? []
+  if (place) url.pathname = `${url.pathname.replace(/\/$/, '')}/${place.replace(/^\//, '')}`
+  url.hash = ''
+  return withQueries(url, [query])
+}
+
+export function withQueries(address: URL, queries: readonly string[]): URL {
+  const url = new URL(address)
+  url.search = [url.search.slice(1), ...queries].filter(Boolean).join('&')
+  return url
+}
 
 export const credentialQueries = (auth: ApiAuth | undefined, credential: ApiCredential | undefined): string[] =>
   auth?.type === 'query' && auth.queryParam && credential && typeof credential === 'string'
@@ -75,6 +89,20 @@ export const buildHeaders = (
 
 export const buildAuthorizationHeader = (authScheme: string | undefined, token: string): string =>
   authScheme === '' ? token : `${authScheme ?? 'Bearer'} ${token}`
+
+const basicHeader = ({ username, password }: BasicAuthCredential): Record<string, string> => ({
+  Authorization: `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`,
+})
+
+/** An address with a name and a password, which `fetch` refuses and quotes in its error, as others are: with a header. */
+export function signedAddress(address: string): { url: string; headers: Record<string, string> } {
+  const url = URL.canParse(address) ? new URL(address) : undefined
+  if (!url?.username && !url?.password) return { url: address, headers: {} }
+  const headers = basicHeader({ username: decodePart(url.username), password: decodePart(url.password) })
+  url.username = ''
+  url.password = ''
+  return { url: url.href, headers }
+}
 
 /**
  * Later layers replace headers of earlier ones. "authorization" and "Authorization" are one header:
@@ -92,11 +120,8 @@ export function layHeaders(...layers: Record<string, string>[]): Record<string, 
 export function credentialHeaders(auth: ApiAuth | undefined, credential: ApiCredential): Record<string, string> {
   const key = typeof credential === 'string' ? credential : ''
   switch (auth?.type) {
-    case 'basic': {
-      if (!isBasicAuthCredential(credential)) return {}
-      const pair = Buffer.from(`${credential.username}:${credential.password}`).toString('base64')
-      return { Authorization: `Basic ${pair}` }
-    }
+    case 'basic':
+      return isBasicAuthCredential(credential) ? basicHeader(credential) : {}
     case 'header':
       if (isMultiHeaderCredential(credential)) return credential
       return key ? { [auth.headerName || 'x-api-key']: key } : {}

@@ -57,8 +57,20 @@ describe('a request', () => {
     },
     { input: { params: { a: 1 } }, setup: { config: query, credential: 'k&1' }, url: '/v1/a?api_key=k%261&a=1' },
     { input: { path: '/a?b=1' }, setup: { config: query, credential: 'k' }, url: '/v1/a?b=1&api_key=k' },
+    {
+      input: { path: '/#1', params: { a: 1 } },
+      setup: { config: query, credential: 'k' },
+      url: '/v1/%231?api_key=k&a=1',
+    },
   ])('goes to $url', async ({ input, setup, url }) => {
     expect(await sent(input, setup)).toMatchObject({ url, body: '' })
+  })
+
+  it('keeps the query of the base address behind the path', async () => {
+    const config = { ...query, baseUrl: `${baseUrl}?version=2` }
+    expect(await sent({ path: 'users?b=1' }, { config, credential: 'k' })).toMatchObject({
+      url: '/v1/users?version=2&b=1&api_key=k',
+    })
   })
 
   it.each([
@@ -95,6 +107,16 @@ describe('a request', () => {
     const setup = { config: { auth: { type: 'bearer' as const } }, credential: getToken }
     expect((await sent({}, setup)).headers.authorization).toBe('Bearer t1')
     expect(await call({}, setup)).toEqual({ text: 'Request failed: signed out', isError: true })
+  })
+
+  it('is sent once more when the service has forgotten the token before its time', async () => {
+    answer = (request, response) =>
+      request.headers.authorization === 'Bearer new' ? echo(request, response) : response.writeHead(401).end('who?')
+    const getToken = vi.fn(async (refused?: string) => (refused === 'old' ? 'new' : 'old'))
+    const setup = { config: { auth: { type: 'bearer' as const } }, credential: getToken }
+    expect(await sent({ method: 'POST', params: { a: 1 } }, setup)).toMatchObject({ body: '{"a":1}' })
+    getToken.mockResolvedValue('old')
+    expect(await call({}, setup)).toEqual({ text: 'API Error 401: who?', isError: true })
   })
 
   it('never shows the key, neither in the debug log nor in an error', async () => {

@@ -85,8 +85,17 @@ export function createApiTool(
   debug(`[api-tools] Creating flexible tool: ${toolName}`)
 
   const call = async (request: ApiCall, signal: AbortSignal): Promise<CallToolResult> => {
-    const key = isTokenGetter(credential) ? await credential() : credential
-    const response = await send(config, key, request, signal)
+    let key = isTokenGetter(credential) ? await credential() : credential
+    let response = await send(config, key, request, signal)
+    if (response.status === 401 && isTokenGetter(credential) && typeof key === 'string') {
+      // The service may have forgotten the token before its time.
+      const renewed = await credential(key).catch(() => key)
+      if (renewed !== key) {
+        await response.body?.cancel()
+        key = renewed
+        response = await send(config, key, request, signal)
+      }
+    }
     const bytes = await readBody(response, MAX_DOWNLOAD_SIZE)
     if (!bytes) {
       const announcedSize = Number.parseInt(response.headers.get('content-length') ?? '', 10)
@@ -166,7 +175,6 @@ function send(config: ApiConfig, credential: ApiCredential, call: ApiCall, signa
   if (contentType) debug(`[api-tools] ${name}: raw body (${contentType}): ${body?.slice(0, LOGGED_BODY_LENGTH)}`)
   debug(`[api-tools] ${name}: headers=${JSON.stringify(maskValues(headers))}, bodyLength=${body?.length ?? 0}`)
 
-  // Given a text, `fetch` would quote a broken address in its error, with the key in it.
   return fetchApi(new URL(addressWith(credential)), { method, headers: sendableHeaders(headers), body, signal })
 }
 

@@ -46,6 +46,15 @@ it.each<{ what: string; input: SourceWithCredentials; server?: object; errors?: 
     input: signedIn({ mcp: { url, authType: 'bearer' } }, null, { 'X-A': '1' }),
     server: { type: 'http', url: 'https://mcp.example', headers: { 'X-A': '1' } },
   },
+  {
+    what: 'an address with a name and a password',
+    input: signedIn({ mcp: { url: 'https://lin:a%40b@mcp.example/mcp', authType: 'none' } }),
+    server: {
+      type: 'http',
+      url: 'https://mcp.example/mcp',
+      headers: { Authorization: `Basic ${Buffer.from('lin:a@b').toString('base64')}` },
+    },
+  },
   { what: 'an expired token', input: signedIn({ mcp: { url, authType: 'oauth' } }), errors: AUTH_REQUIRED },
   { what: 'a sign-in to come', input: signedIn({ isAuthenticated: false, mcp: { url, authType: 'oauth' } }) },
   {
@@ -97,4 +106,12 @@ it('tells the API tool how to sign in', () => {
   expect(authFor({ authType: 'bearer', authScheme: '' })).toEqual({ type: 'bearer', authScheme: '' })
   expect(authFor({ authType: 'header', headerName: '' })).toEqual({ type: 'header', headerName: 'x-api-key' })
   expect(authFor({ authType: 'query' })).toEqual({ type: 'query', queryParam: 'api_key' })
+})
+
+it('tells the API tool, and so the model, no password that stands in the address', () => {
+  const api = { baseUrl: 'https://lin:secret@api.example/v1', authType: 'none' } as const
+  expect(builder.buildApiConfig(source({ type: 'api', api }))).toMatchObject({
+    baseUrl: 'https://api.example/v1',
+    defaultHeaders: { Authorization: `Basic ${Buffer.from('lin:secret').toString('base64')}` },
+  })
 })

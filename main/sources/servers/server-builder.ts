@@ -5,7 +5,14 @@ import type { McpServerConfig } from '../../../platform/agent-sdk/types'
 import { createLogger } from '../../logging/debug-logger'
 import type { Summarize } from '../results/large-result-guard'
 import { isSourceUsable } from '../source-kinds'
-import { type ApiAuth, type ApiCredential, isMultiHeaderCredential, layHeaders, type TokenGetter } from './api-request'
+import {
+  type ApiAuth,
+  type ApiCredential,
+  isMultiHeaderCredential,
+  layHeaders,
+  signedAddress,
+  type TokenGetter,
+} from './api-request'
 import { type ApiConfig, createApiServer } from './api-tool'
 import {
   normalizeMcpUrl,
@@ -74,14 +81,16 @@ export class SourceServerBuilder {
       log.debug(`Source ${slug} needs re-authentication`)
       return null
     }
+    const address = signedAddress(mcp.url)
     const headers = layHeaders(
+      address.headers,
       mcp.headers ?? {},
       secretHeaders ?? {},
       needsToken && token ? { Authorization: `Bearer ${token}` } : {},
     )
     return {
       type: mcp.transport === 'sse' ? 'sse' : 'http',
-      url: normalizeMcpUrl(mcp.url),
+      url: normalizeMcpUrl(address.url),
       ...(Object.keys(headers).length > 0 && { headers }),
     }
   }
@@ -109,11 +118,12 @@ export class SourceServerBuilder {
 
   buildApiConfig({ config, guide }: LoadedSource): ApiConfig {
     const { slug, api } = config
+    const { url, headers } = signedAddress(api?.baseUrl ?? '')
     return {
       name: slug,
-      baseUrl: api?.baseUrl ?? '',
+      baseUrl: url,
       documentation: guide?.raw ?? '',
-      defaultHeaders: api?.defaultHeaders,
+      defaultHeaders: layHeaders(headers, api?.defaultHeaders ?? {}),
       auth: buildAuth(api),
     }
   }

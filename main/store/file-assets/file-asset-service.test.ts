@@ -149,6 +149,17 @@ describe('recovery after a crash', () => {
     expect(files.write({ ...note, data: 'next', replace: true }).status).toBe('available')
   })
 
+  it('goes on after a row that names no place', () => {
+    const { files, database } = fixture
+    const write = (relativePath: string) => files.write({ storageArea: 'content', relativePath, data: 'x' }).id
+    const [odd = '', sound = ''] = ['odd.txt', 'sound.txt'].map(write)
+    for (const id of [odd, sound]) files.markStatus(id, 'pending')
+    database.transaction(connection => {
+      connection.prepare("UPDATE file_assets SET storage_area = 'cOntent', created_at = 0 WHERE id = ?").run(odd)
+    })
+    expect(files.recoverPending().map(({ id }) => id)).toEqual([sound])
+  })
+
   it('leaves deliveries to their publication', () => {
     const { files } = fixture
     const { id } = files.write({ storageArea: 'delivery', relativePath: 'w/a.txt', data: 'x' })

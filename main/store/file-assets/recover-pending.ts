@@ -23,10 +23,9 @@ import {
 export function recoverPending(database: DatabaseRuntime, layout: AppStorageLayout): FileAsset[] {
   const recovered: FileAsset[] = []
   for (const { id, storage_area, relative_path } of database.read(interruptedAssetRows)) {
-    const place = resolveManagedPath(layout, storage_area, relative_path)
-    const pending = pendingPath(place, validateIdentifier('fileAssetId', id))
     try {
-      settleFile(place, pending)
+      const place = resolveManagedPath(layout, storage_area, relative_path)
+      settleFile(place, pendingPath(place, validateIdentifier('fileAssetId', id)))
       const digest = digestOfFile(place.path)
       if (database.transaction(connection => completeAssetRow(connection, id, digest, Date.now()))) {
         const row = database.read(connection => findAssetRow(connection, id))

@@ -8,7 +8,8 @@ const INTERIOR = 5
 const LEAF = 13
 
 const FILE_HEADER_BYTES = 100
-const DEFAULT_PAGE_BYTES = 4096
+/** SQLite's own choice, which nothing here changes. The header, which tells it too, may be damaged. */
+const PAGE_BYTES = 4096
 
 const EVERYWHERE = { after: Number.NEGATIVE_INFINITY, last: Number.POSITIVE_INFINITY }
 
@@ -54,12 +55,12 @@ const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
  */
 export class DatabasePages {
   private readonly file: number
-  private readonly pageBytes: number
   private readonly pageCount: number
   private readonly newerPages: Map<number, Buffer>
   /** If not, removed rows are among the stray ones. */
   readonly knowsFreePages: boolean
-  readonly schemaVersion: number
+  /** Unless the header is damaged. */
+  readonly schemaVersion: number | undefined
   private readonly tables = new Map<string, Table>()
   /** Pages that are free or belong to a table. */
   private readonly taken = new Set<number>()
@@ -67,18 +68,15 @@ export class DatabasePages {
   /** Where the place of a table is damaged too, it is looked for where a new database has it. */
   constructor(path: string, usual: readonly Definition[]) {
     this.file = openSync(path, 'r')
-    const header = this.readBytes(FILE_HEADER_BYTES, 0) ?? Buffer.alloc(FILE_HEADER_BYTES)
-    const bytes = header.readUInt16BE(16)
-    this.pageBytes = [512, 1024, 2048, 4096, 8192, 16384, 32768].includes(bytes) ? bytes : DEFAULT_PAGE_BYTES
-    this.newerPages = pagesInLog(`${path}-wal`, this.pageBytes)
-    let pageCount = Math.ceil(fstatSync(this.file).size / this.pageBytes)
+    this.newerPages = pagesInLog(`${path}-wal`, PAGE_BYTES)
+    let pageCount = Math.ceil(fstatSync(this.file).size / PAGE_BYTES)
     for (const number of this.newerPages.keys()) pageCount = Math.max(pageCount, number)
     this.pageCount = pageCount
-    const firstPage = this.read(1) ?? header
-    this.schemaVersion = firstPage.readUInt32BE(60)
+    const firstPage = this.read(1) ?? Buffer.alloc(PAGE_BYTES)
+    const hasHeader = firstPage.toString('latin1', 0, 15) === 'SQLite format 3'
+    this.schemaVersion = hasHeader ? firstPage.readUInt32BE(60) : undefined
     this.takeFreePages(firstPage.readUInt32BE(32))
-    this.knowsFreePages =
-      firstPage.toString('latin1', 0, 15) === 'SQLite format 3' && this.taken.size === firstPage.readUInt32BE(36)
+    this.knowsFreePages = hasHeader && this.taken.size === firstPage.readUInt32BE(36)
     for (const { name, root, sql } of [...this.readSchema(), ...usual]) {
       if (this.tables.has(name)) continue
       let columns = columnsIn(sql)
@@ -122,7 +120,7 @@ export class DatabasePages {
     for (let trunk = first; this.isPage(trunk) && !this.taken.has(trunk); ) {
       this.taken.add(trunk)
       const page = this.read(trunk)
-      const count = Math.min(page?.readUInt32BE(4) ?? 0, this.pageBytes / 4 - 2)
+      const count = Math.min(page?.readUInt32BE(4) ?? 0, PAGE_BYTES / 4 - 2)
       for (let index = 0; index < count; index++) this.taken.add(page?.readUInt32BE(8 + 4 * index) ?? 0)
       trunk = page?.readUInt32BE(0) ?? 0
     }
@@ -212,32 +210,30 @@ export class DatabasePages {
 
   /** What is too long for its page goes on in a chain of others. */
   private readPayload(page: Buffer, start: number, size: number): Buffer {
-    const most = this.pageBytes - 35
-    if (size > this.pageBytes * this.pageCount) throw new RangeError('longer than the file')
+    const most = PAGE_BYTES - 35
+    if (size > PAGE_BYTES * this.pageCount) throw new RangeError('longer than the file')
     if (size <= most) return slice(page, start, size)
-    const least = Math.floor(((this.pageBytes - 12) * 32) / 255) - 23
-    const fitting = least + ((size - least) % (this.pageBytes - 4))
+    const least = Math.floor(((PAGE_BYTES - 12) * 32) / 255) - 23
+    const fitting = least + ((size - least) % (PAGE_BYTES - 4))
     const local = fitting <= most ? fitting : least
     const parts = [slice(page, start, local)]
     let next = page.readUInt32BE(start + local)
     for (let rest = size - local; rest > 0; ) {
       const overflow = this.isPage(next) ? this.read(next) : undefined
       if (!overflow) throw new RangeError('the chain is torn')
-      parts.push(slice(overflow, 4, Math.min(rest, this.pageBytes - 4)))
-      rest -= this.pageBytes - 4
+      parts.push(slice(overflow, 4, Math.min(rest, PAGE_BYTES - 4)))
+      rest -= PAGE_BYTES - 4
       next = overflow.readUInt32BE(0)
     }
     return Buffer.concat(parts)
   }
 
   private read(number: number): Buffer | undefined {
-    return this.newerPages.get(number) ?? this.readBytes(this.pageBytes, (number - 1) * this.pageBytes)
-  }
-
-  private readBytes(length: number, position: number): Buffer | undefined {
-    const bytes = Buffer.allocUnsafe(length)
+    const newer = this.newerPages.get(number)
+    if (newer) return newer
+    const page = Buffer.allocUnsafe(PAGE_BYTES)
     try {
-      return readSync(this.file, bytes, 0, length, position) === length ? bytes : undefined
+      return readSync(this.file, page, 0, PAGE_BYTES, (number - 1) * PAGE_BYTES) === PAGE_BYTES ? page : undefined
     } catch {
       // The disk itself can't read it.
       return undefined

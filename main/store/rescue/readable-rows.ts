@@ -1,14 +1,15 @@
 import type { Connection } from '../database-runtime'
 import { isFullDisk } from '../full-disk'
-import { columnsOf, quoted } from './columns'
+import { columnsOf, primaryKeyOf, quoted } from './columns'
 import { DatabasePages, type Definition, type FoundRow, isWithin } from './database-pages'
+import { keysInIndex } from './keys-in-index'
 import { cutLooseEnds } from './loose-ends'
 
 const TABLES = `SELECT name, rootpage AS root, sql FROM sqlite_schema
   WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name NOT LIKE 'session_messages_fts%'`
 
-/** Whether the files so far may have lost the row of a table that has this id in a file with this schema. */
-type MayBeLost = (id: number, schemaVersion: number) => boolean
+/** Whether the files so far may have lost a table's row that an older file has. */
+type MayBeLost = (row: FoundRow, older: DatabasePages) => boolean
 
 /**
  * Fills a new database with every row that can still be read, from one file after the other. The first one counts: a
@@ -50,7 +51,7 @@ function copyFile(
     for (const [table, add] of all) {
       const mayBeLost = incomplete.get(table)
       const gaps = source.readTable(table, row => {
-        if (!mayBeLost?.(row.id, schemaVersion) || add(row)) return true
+        if (!mayBeLost?.(row, source) || add(row)) return true
         refusing.set(table, add)
         return false
       })
@@ -59,12 +60,13 @@ function copyFile(
         adders.delete(table)
         continue
       }
-      // A migration may have given the rows other ids.
-      incomplete.set(
-        table,
-        (id, version) =>
-          Boolean(mayBeLost?.(id, version)) && (version !== schemaVersion || gaps.some(gap => isWithin(gap, id))),
-      )
+      const isNamed = rowsInIndex(target, file, table)
+      incomplete.set(table, (row, older) => {
+        // A migration may have given the rows other ids.
+        const hasOtherIds = schemaVersion !== undefined && older.schemaVersion !== schemaVersion
+        const stoodInGap = hasOtherIds || gaps.some(gap => isWithin(gap, row.id))
+        return stoodInGap && Boolean(mayBeLost?.(row, older)) && isNamed(row, older.columnsOf(table))
+      })
     }
     // Rows that no table leads to may belong to one that only looks whole.
     const candidates = adders.size > 0 || !source.knowsFreePages ? [...adders] : all
@@ -78,6 +80,18 @@ function copyFile(
     for (const [table, add] of refusing) source.readTable(table, row => add(row) || addWhereItFits(row))
   } finally {
     source.close()
+  }
+}
+
+/** Whether the file's index still has a row. If not, the row was removed; a damaged index is taken to have them all. */
+function rowsInIndex(target: Connection, file: string, table: string) {
+  const key = primaryKeyOf(target, table)
+  let keys: Set<string> | undefined
+  let isRead = false
+  return ({ values }: FoundRow, columns: readonly string[]): boolean => {
+    if (!isRead) keys = keysInIndex(file, table, target)
+    isRead = true
+    return !keys || keys.has(JSON.stringify(key.map(name => values[columns.indexOf(name)])))
   }
 }
 

@@ -111,6 +111,7 @@ const forgetVersion = () => changeContent(content => content.fill(0, 60, 64))
 
 it.each([
   ['a page of another table', () => copyPage('sessions', 'session_messages')],
+  ['the size of its pages', () => changeContent(content => content.writeUInt16BE(2048, 16))],
   [
     'a letter of a table’s text',
     () => changeContent(content => content.write('X', content.lastIndexOf('json_valid(payload_json)'))),
@@ -194,6 +195,7 @@ it('keeps the last two sound copies when a damaged database is closed', async ()
 
 it.each([
   ['an index', (pages: number[]) => overwrite(((pages[0] ?? 0) - 1) * PAGE, PAGE)],
+  ['the messages, which leads to all others', () => overwrite((rootOf('session_messages') - 1) * PAGE, PAGE)],
   [
     'messages, overwritten with others',
     (pages: number[]) =>

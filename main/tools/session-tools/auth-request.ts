@@ -1,6 +1,6 @@
 import type { AuthRequest } from '../../../common/sessions/session-requests'
 import type { LoadedSource } from '../../../common/sources/source-types'
-import { loadSource } from '../../config/sources/sources'
+import { getSourcesBySlugs } from '../../config/sources/sources'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import { generateRequestId } from '../text-values'
 import { errorResponse, type SessionToolResult } from '../tool-result'
@@ -19,7 +19,7 @@ export async function withSource(
   slug: string,
   answer: (source: LoadedSource) => Promise<SessionToolResult> | SessionToolResult,
 ): Promise<SessionToolResult> {
-  const source = loadSource(workspacePath, slug)
+  const [source] = getSourcesBySlugs(workspacePath, [slug])
   return source ? answer(source) : errorResponse(`Source '${slug}' not found.`)
 }
 

@@ -1,4 +1,9 @@
-import type { RunnableAgent, RunnableAgentInput, RunnableAgentVersion } from '../../../common/partners/runnable-agent'
+import type {
+  RunnableAgent,
+  RunnableAgentInput,
+  RunnableAgentSummary,
+  RunnableAgentVersion,
+} from '../../../common/partners/runnable-agent'
 import { RunnableAgentDomainError } from '../../../common/partners/runnable-agent-error'
 import { installOnce } from '../../store/install-once'
 
@@ -7,7 +12,7 @@ type SavedAgent = MaybePromise<{ agent: RunnableAgent; version: RunnableAgentVer
 
 /** The runnable agents of the workspace with this root folder. */
 export interface RunnableAgentApplicationPort {
-  list(workspaceRootPath: string): MaybePromise<RunnableAgent[]>
+  list(workspaceRootPath: string): MaybePromise<RunnableAgentSummary[]>
   get(workspaceRootPath: string, slug: string): MaybePromise<RunnableAgent | null>
   create(workspaceRootPath: string, input: RunnableAgentInput): SavedAgent
   update(workspaceRootPath: string, input: RunnableAgentInput & { slug: string; releaseNote: string }): SavedAgent

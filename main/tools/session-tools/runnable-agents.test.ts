@@ -32,9 +32,12 @@ const agent: RunnableAgent = {
   updatedAt: '2026-01-02T00:00:00.000Z',
 }
 
+const { slug, updatedAt } = agent
+const summary = { slug, name: 'Weekly report', description: 'Writes it', currentVersion: 2, updatedAt }
+
 it("works on the agents of the session's workspace", async () => {
   configureRunnableAgentApplicationPort({
-    list: root => (root === '/workspace' ? [agent] : []),
+    list: root => (root === '/workspace' ? [summary] : []),
     get: (_root, slug) => (slug === agent.slug ? agent : null),
     create: () => Promise.reject(new Error('not asked')),
     update: (_root, { slug, manifest }) => {
@@ -43,15 +46,7 @@ it("works on the agents of the session's workspace", async () => {
   })
   const context = toolContextOfTest()
 
-  expect(JSON.parse(textOf(await handleRunnableAgentList(context)))).toEqual([
-    {
-      slug: 'weekly-report',
-      name: 'Weekly report',
-      description: 'Writes it',
-      currentVersion: 2,
-      updatedAt: agent.updatedAt,
-    },
-  ])
+  expect(JSON.parse(textOf(await handleRunnableAgentList(context)))).toEqual([summary])
   const read = JSON.parse(textOf(await handleRunnableAgentRead(context, { slug: agent.slug })))
   expect(read).toMatchObject({ skill: 'Write it', currentVersion: 2 })
   expect(read).not.toHaveProperty('path')

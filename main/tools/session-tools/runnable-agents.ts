@@ -11,17 +11,7 @@ import { codedFailure, errorResponse, jsonResponse, type SessionToolResult } fro
 import { getRunnableAgentApplicationPort, type RunnableAgentApplicationPort } from './runnable-agent-port'
 
 export const handleRunnableAgentList = (context: SessionToolContext): Promise<SessionToolResult> =>
-  answer(context, 'list', undefined, async port => {
-    const agents = await port.list(context.workspacePath)
-    return agents.map(({ slug, manifest: { name, description, tags }, currentVersion, updatedAt }) => ({
-      slug,
-      name,
-      description,
-      currentVersion,
-      updatedAt,
-      tags,
-    }))
-  })
+  answer(context, 'list', undefined, port => port.list(context.workspacePath))
 
 export const handleRunnableAgentRead = (
   context: SessionToolContext,

@@ -27,13 +27,21 @@ export const handleSourceOAuthTrigger = (context: SessionToolContext, { sourceSl
     if (authType !== 'oauth') {
       return errorResponse(`Source '${slug}' is not configured for OAuth authentication.`)
     }
-    if (isAuthenticated && (await getSourceCredentialManager().refresh(source))) {
+    if (isAuthenticated && (await isRenewed(source))) {
       return successResponse(
         `Token for source '${slug}' has been refreshed successfully. The source is ready — proceed with using its tools directly.`,
       )
     }
     return requestSignIn(context, source, 'oauth')
   })
+
+/** A login server that is out of order now may still lead the user through a new sign-in. */
+const isRenewed = async (source: LoadedSource): Promise<boolean> =>
+  Boolean(
+    await getSourceCredentialManager()
+      .refresh(source)
+      .catch(() => null),
+  )
 
 async function authorizeWithProductAccount(source: LoadedSource): Answer {
   const { success, error } = await getSourceCredentialManager().authenticate(source)

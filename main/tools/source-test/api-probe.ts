@@ -6,7 +6,9 @@ import {
   type ApiCredential,
   credentialHeaders,
   credentialQueries,
+  endpointUrl,
   layHeaders,
+  signedAddress,
   withQueries,
 } from '../../sources/servers/api-request'
 import { buildAuth } from '../../sources/servers/server-builder'
@@ -18,9 +20,12 @@ const PROBE_TIMEOUT_MS = 10_000
 export const AUTH_FAILED = 'Auth failed'
 
 export async function testApiConnection(source: LoadedSource): Promise<ConnectionSection> {
-  const { api, isAuthenticated } = source.config
-  if (!api?.baseUrl) return failed('No base URL', '✗ No API base URL configured')
-  const url = api.baseUrl + (api.testEndpoint?.path ?? '')
+  const { api: given, isAuthenticated } = source.config
+  if (!given?.baseUrl) return failed('No base URL', '✗ No API base URL configured')
+  if (!URL.canParse(given.baseUrl)) return failed('Invalid base URL', `✗ No web address: ${given.baseUrl}`)
+  const { url: baseUrl, headers } = signedAddress(given.baseUrl)
+  const api = { ...given, baseUrl, defaultHeaders: layHeaders(headers, given.defaultHeaders ?? {}) }
+  const url = endpointUrl(baseUrl, api.testEndpoint?.path ?? '')
   if (isAuthenticated && api.authType !== 'none') {
     const manager = getSourceCredentialManager()
     const token = await manager.getToken(source).catch(() => null)
@@ -33,7 +38,7 @@ export async function testApiConnection(source: LoadedSource): Promise<Connectio
 /** The credential is sent as the source's tool sends it: a test that passes says that the tool works. */
 async function testApiConnectionWithAuth(
   api: ApiSourceConfig,
-  url: string,
+  url: URL,
   token: string,
   credential: ApiCredential,
 ): Promise<ConnectionSection> {
@@ -53,7 +58,7 @@ async function testApiConnectionWithAuth(
   let isSuccess: boolean
   try {
     const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS)
-    const response = await fetchApi(new URL(withQueries(url, credentialQueries(auth, credential))), {
+    const response = await fetchApi(withQueries(url, credentialQueries(auth, credential)), {
       method: testEndpoint?.method ?? 'GET',
       headers: new Headers(headers),
       signal,
@@ -80,7 +85,7 @@ async function testApiConnectionWithAuth(
 /** Asks for no more than an answer. */
 async function testApiConnectionBasic(
   api: ApiSourceConfig,
-  url: string,
+  url: URL,
   isAuthenticated?: boolean,
 ): Promise<ConnectionSection> {
   let response: Response

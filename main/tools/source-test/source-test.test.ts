@@ -57,8 +57,8 @@ async function saveCredential(value: string, expiresAt?: number) {
   if (source) await getSourceCredentialManager().save(source, { value, expiresAt })
 }
 
-async function test() {
-  const result = await handleSourceTest(toolContextOfTest({ workspacePath: workspace.root }), { sourceSlug: 'shop' })
+async function test(sourceSlug = 'shop') {
+  const result = await handleSourceTest(toolContextOfTest({ workspacePath: workspace.root }), { sourceSlug })
   const { connectionStatus: status, connectionError: error } = loadSourceConfig(workspace.root, 'shop') ?? {}
   return { text: textOf(result), isError: result.isError, status, error }
 }
@@ -108,6 +108,7 @@ _Config updated with test results._
 
   it('tells apart what is missing', async () => {
     expect((await test()).text).toBe("[ERROR] Source 'shop' not found in workspace.")
+    expect((await test('My shop!')).text).toBe("[ERROR] Source 'My shop!' not found in workspace.")
     mkdirSync(join(workspace.root, '.ai/sources/shop'), { recursive: true })
     expect((await test()).text).toBe("[ERROR] Failed to load source config for 'shop'.")
   })
@@ -171,18 +172,15 @@ describe('an API with credentials', () => {
     expect(text + error).not.toMatch(/secret|key/)
   })
 
-  it('still needs a new sign-in after a refresh that failed', async () => {
+  it('needs no new sign-in because the login server is out of order', async () => {
     const oauth = { authorizationUrl: address, tokenUrl: `${address}/500`, clientId: 'c' }
     await apiSource('/200', { authType: 'oauth', oauth }, { isAuthenticated: true })
     const source = loadSource(workspace.root, 'shop')
     const expired = { value: 'old', refreshToken: 'r', expiresAt: 1 }
     if (source) await getSourceCredentialManager().save(source, expired)
-    const { text, status, error } = await test()
-    expect(text).toContain('⚠ Source marked authenticated but token missing or refresh failed')
-    expect(status).toBe('needs_auth')
-    expect(error).toMatch(/^Token refresh failed/)
+    expect((await test()).text).toContain('⚠ Credential check failed; authentication is unknown')
     expect(loadSourceConfig(workspace.root, 'shop')).toMatchObject({
-      isAuthenticated: false,
+      isAuthenticated: true,
       lastTestedAt: expect.any(Number),
     })
   })

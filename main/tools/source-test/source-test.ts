@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { FolderSourceConfig, LoadedSource } from '../../../common/sources/source-types'
 import { SourceTypeSchema } from '../../config/schemas/source-config-schema'
-import { loadSource, loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
+import { getSourcesBySlugs, loadSourceConfig, saveSourceConfig } from '../../config/sources/sources'
 import { getSourceCredentialManager } from '../../sources/credentials/source-credential-manager'
 import type { SessionToolContext } from '../session-server/session-tool-context'
 import type { SourceTestSchema } from '../session-server/session-tool-schemas'
@@ -27,7 +27,7 @@ export async function handleSourceTest(
   { workspacePath }: SessionToolContext,
   { sourceSlug: slug }: z.output<typeof SourceTestSchema>,
 ): Promise<SessionToolResult> {
-  const stored = loadSource(workspacePath, slug)
+  const [stored] = getSourcesBySlugs(workspacePath, [slug])
   // The folder that an agent sets a source up in. Sources that the application creates have none.
   const hasOwnFolder = workspaceSourceFolderExists(workspacePath, slug)
   if (!stored) {

@@ -30,7 +30,7 @@ export const knowledgeUpkeepTools = (context: WorkspaceToolContext): ToolDefinit
       'Use it for durable industry, brand, procedure, product, or case material, not for the temporary uploads of a session.',
     ],
     knowledgeIngestSchema,
-    ingestKnowledgeSource,
+    (workspaceRootPath, input) => ingestKnowledgeSource(workspaceRootPath, { ...input, isWithoutLinks: true }),
   ),
   knowledgeTool(
     context,

@@ -97,9 +97,11 @@ export class WorkspaceToolService {
     return { submitted: true, workflowRun: sanitizeTaskPayload(run), taskContext: { workflowRunId: run.id } }
   }
 
-  workflowStatus(_context: WorkspaceToolContext, { runId }: { runId: string }): unknown {
+  /** A partner sees its own runs only. */
+  workflowStatus(context: WorkspaceToolContext, { runId }: { runId: string }): unknown {
     if (!runId.trim()) throw new Error('workflow_status requires runId')
-    return sanitizeTaskPayload(this.parts.workflows.getWorkflowRun(runId))
+    const run = this.parts.workflows.getWorkflowRun(runId)
+    return sanitizeTaskPayload(run?.wkpCode === this.resolveWorkspaceCode(context) ? run : null)
   }
 
   /** Equal goals give equal plans. A call that is repeated starts nothing, but "do it again" does. */

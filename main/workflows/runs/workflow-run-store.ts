@@ -1,6 +1,8 @@
 import { cutText } from '../../../common/cut-text'
+import { errorText } from '../../../common/error-text'
 import type { WorkflowDefinition, WorkflowRun, WorkflowRunStep } from '../../../common/workflows/workflow-run'
 import { type OwedResult, OwedResults, untold } from '../../apps/bridge/owed-results'
+import { log } from '../../logging/product-log'
 import type { Connection, DatabaseRuntime } from '../../store/database-runtime'
 import { appendDomainEvent } from '../../store/domain-events'
 import { upsertRootExecutionRun } from '../../store/root-execution-run'
@@ -163,10 +165,16 @@ export class SqliteWorkflowRunStore {
       return connection
         .prepare<string[], RunRow>(`SELECT * FROM workflow_runs WHERE ${condition} ORDER BY updated_at DESC, id DESC`)
         .all(...values)
-        .map(row => {
-          const run = toRun(row, steps.all(row.id), (stepId, column) => this.readResult(row.id, stepId, column))
-          for (const step of run.steps) this.storedSteps.add(step)
-          return run
+        .flatMap(row => {
+          try {
+            const run = toRun(row, steps.all(row.id), (stepId, column) => this.readResult(row.id, stepId, column))
+            for (const step of run.steps) this.storedSteps.add(step)
+            return [run]
+          } catch (error) {
+            // A damaged run must not cost the others, nor the start that goes on with them.
+            log.error(`[WorkflowRunStore] left out the run ${row.id}, which can't be read: ${errorText(error)}`)
+            return []
+          }
         })
     })
   }
@@ -219,9 +227,10 @@ function writeStep(connection: Connection, runId: string, position: number, step
   insert.run({ ...row, run_id: runId, position, app_id: appCode ?? null })
 }
 
-// The JSON columns hold only what this store has written.
+// The JSON columns hold what this store has written, as long as the disk is sound.
 function toRun(row: RunRow, steps: Omit<StepRow, keyof Results>[], readResult: ReadResult): WorkflowRun {
   const definition: WorkflowDefinition = JSON.parse(row.definition_json)
+  if (!Array.isArray(definition.steps)) throw new Error('the definition has no steps')
   return {
     id: row.id,
     idempotencyKey: row.idempotency_key?.slice(row.idempotency_key.indexOf('::') + 2),

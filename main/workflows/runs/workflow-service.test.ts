@@ -224,6 +224,18 @@ it('writes no outcome at the quit, and after it follows app runs and repeats not
   expect([bridge.submitted.length, notices.length]).toEqual([2, 1])
 })
 
+it('starts without a run that a bad disk has changed, and goes on with the others', async () => {
+  const damaged = await start([step('a')])
+  const sound = await start([step('b', { appCode: 'strict', runParams: { url: 'u' } })])
+  service.stop()
+  partners.database.transaction(connection =>
+    connection.prepare('UPDATE workflow_runs SET definition_json = \'{"stepz":[]}\' WHERE id = ?').run(damaged().id),
+  )
+  startProgram()
+  await end('t2', { n: 2 })
+  expect(sound()).toMatchObject({ status: 'completed' })
+})
+
 it('says after a restart which items of a list are done', async () => {
   const run = await start([step('each', { type: 'for_each_app_run', runParams: { urls: ['x', 'y', 'z', 'w'] } })])
   await end('t1', { n: 1 })

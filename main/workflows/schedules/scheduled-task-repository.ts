@@ -28,7 +28,8 @@ interface Row extends Omit<ScheduledTask, Times | 'appCode' | 'appName' | 'lastR
   updatedAt: number
 }
 
-const COLUMNS = `task.id, user_id AS userId, workspace_id AS wkpCode, partner.name AS wkpName, task_name AS taskName,
+const COLUMNS = `task.id, user_id AS userId, workspace_id AS wkpCode, partner.name AS wkpName,
+  partner.status = 'deleted' AS wkpDeleted, task_name AS taskName,
   cron_expr AS cronExpr, enabled, queue_enabled AS queueEnabled, target_type AS targetType, target_id AS targetId,
   target_name AS targetName, params_json AS paramsJson, target_meta_json AS targetMetaJson,
   session_mode AS sessionMode, last_session_id AS lastSessionId, last_run_id AS lastRunRefId,

@@ -10,6 +10,7 @@ import type {
 import { partnerOfCall } from '../agent-tools/partner-of-call'
 import type { AppCatalogService } from '../catalog/app-catalog'
 import type { AppCatalogEntry } from '../catalog/catalog-entry'
+import { adviceOnFiles, keepPickedFiles } from './picked-files'
 import { parseParamsJson, promptOf } from './scheduled-task-input'
 import type { ScheduledTaskService } from './scheduled-task-service'
 import { createPasswordRestorer, paramsForModel } from './stored-passwords'
@@ -41,7 +42,8 @@ export class ScheduledTaskToolService {
     const parameterCount = Object.keys(params).length
     log.info('[scheduled-app-task-tool] created', { sessionId: context.sessionId, ...task, parameterCount })
     const { nextRunTime } = data
-    return { created: true, taskName, appName, ...scheduleOf(data), queueEnabled, nextRunTime, parameterCount }
+    const created = { created: true, taskName, appName, ...scheduleOf(data), queueEnabled, nextRunTime, parameterCount }
+    return { ...created, ...adviceOnFiles(paramsJson) }
   }
 
   createPromptTask(context: WorkspaceToolContext, input: InputOf<'schedulePromptTask'>) {
@@ -67,7 +69,7 @@ export class ScheduledTaskToolService {
   }
 
   async updateTask(context: WorkspaceToolContext, { taskId, ...given }: InputOf<'scheduledTaskUpdate'>) {
-    const { wkpCode, targetType, appCode } = this.requireWorkspaceTask(context, taskId)
+    const { wkpCode, targetType, appCode, paramsJson } = this.requireWorkspaceTask(context, taskId)
     const fields = Object.entries(given).flatMap(([name, value]) => (value === undefined ? [] : name))
     if (fields.length === 0) throw new Error('没有提供需要修改的定时任务字段。')
     const { taskName, cronExpr, enabled, queueEnabled, prompt, params } = given
@@ -82,12 +84,15 @@ export class ScheduledTaskToolService {
       if (prompt) changes.paramsJson = JSON.stringify({ prompt })
     } else {
       if (prompt) throw new Error('APP 定时任务不支持提示词字段。')
-      if (params) changes.paramsJson = await this.readyParams(this.assertCallableApp(context, wkpCode, appCode), params)
+      if (params) {
+        const given = await this.readyParams(this.assertCallableApp(context, wkpCode, appCode), params)
+        changes.paramsJson = keepPickedFiles(given, paramsJson)
+      }
     }
     const updated = this.tasks.updateTask(taskId, changes)
     if (!updated.success) throw new Error(updated.error)
     log.info('[scheduled-task-tool] updated', { sessionId: context.sessionId, wkpCode, taskId, fields })
-    return { updated: true, task: toTaskSummary(updated.data) }
+    return { updated: true, task: toTaskSummary(updated.data), ...adviceOnFiles(changes.paramsJson ?? '') }
   }
 
   deleteTask(context: WorkspaceToolContext, { taskId }: InputOf<'scheduledTaskDelete'>) {

@@ -111,7 +111,7 @@ it('switches no task on whose partner is gone', async () => {
   expect(service.updateTask(id, { taskName: 'renamed' })).toMatchObject({ data: { enabled: 0 } })
 })
 
-it('queues an app, skips it or lets it wait while the partner is busy, and logs only a missing one', async () => {
+it('queues an app, skips it or lets it wait while the partner is busy, and logs what did not run', async () => {
   const trigger = (input: ScheduledTaskInput) => service.handleTriggeredTask(create({ ...APP, ...input }).id)
   expect(await trigger({})).toEqual({ success: true, queued: false })
   expect(await trigger({})).toMatchObject({ skipped: true, reason: '工作区 W1 忙碌' })
@@ -121,12 +121,13 @@ it('queues an app, skips it or lets it wait while the partner is busy, and logs 
   await service.suspend()
   expect(await trigger({ queueEnabled: 1 })).toEqual({ success: false, error: '登录状态不可用' })
   expect(queue.getQueue('W1')).toHaveLength(2)
-  const [failed, ...others] = partners.runLogs.getRunLogs().data
-  expect([failed, others]).toMatchObject([{ appName: 'gone', status: 3, triggerType: 'scheduled' }, []])
+  const [failed, skipped, ...others] = partners.runLogs.getRunLogs().data
+  expect(failed).toMatchObject({ appName: 'gone', status: 3, triggerType: 'scheduled' })
+  expect([skipped, others]).toMatchObject([{ status: 4, warnings: [expect.stringContaining('正忙')] }, []])
   expect(readFileSync(failed?.path ?? '', 'utf8')).toContain('应用 gone 不存在于工作区 W1')
   const lastRuns = service.listTasks().data.map(({ appCode, lastRun }) => [appCode, lastRun])
   expect(lastRuns).toContainEqual(['gone', { status: 3, warnings: [] }])
-  expect(lastRuns).toContainEqual(['shop', null])
+  expect(lastRuns).toContainEqual(['shop', { status: 4, warnings: skipped?.warnings }])
 })
 
 describe('a prompt', () => {
@@ -220,6 +221,26 @@ describe("the agent's tools", () => {
     expect(await tools().updateTask(context, { taskId, enabled: false })).toMatchObject({
       task: { taskName: '提示词定时任务', enabled: false, promptPreview: `${'x'.repeat(120)}…`, promptLength: 130 },
     })
+  })
+
+  it("leave the user's files picked, and say which ones he has to pick", async () => {
+    const file = { name: 'file', inputConfig: { controlType: 'file', displayName: '简历' } }
+    partners.world.template = { globalParams: [{ name: 'account' }, file] }
+    const created = await tools().createAppTask(context, { ...APP, params: { account: 'ann', file: '/a' } })
+    expect(created).toMatchObject({ advice: expect.stringContaining('「简历」') })
+    const [{ id: taskId } = expect.fail()] = service.listTasks().data
+    service.updateTask(taskId, {
+      paramsJson: JSON.stringify({ globalParams: [{ ...file, value: '/b', isPicked: true }] }),
+    })
+    for (const [path, isPicked] of [
+      ['/b', true],
+      ['/c', undefined],
+    ]) {
+      const updated = await tools().updateTask(context, { taskId, params: { account: 'bob', file: path } })
+      expect('advice' in updated).toBe(!isPicked)
+      const { globalParams } = JSON.parse(service.listTasks().data[0]?.paramsJson ?? '')
+      expect(globalParams[1]).toEqual({ ...file, value: path, isPicked })
+    }
   })
 
   it('keep a password from the table and the model, and give it to that input of that app alone', async () => {

@@ -11,7 +11,7 @@ import type { Session } from '../../../common/sessions/session-types'
 import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import { appendLogLine } from '../../apps/executor/startup-log'
 import type { ExecutionService } from '../../apps/queue/execution-service'
-import type { RunLogRepository } from '../../apps/run-logs/run-log-repository'
+import type { RunLogPatch, RunLogRepository } from '../../apps/run-logs/run-log-repository'
 import type { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
 import { resolveWorkspaceChromeUserDataPath } from '../../apps/workspaces/workspace-paths'
 import { log } from '../../logging/product-log'
@@ -23,6 +23,7 @@ import type { ScheduledTaskRepository } from './scheduled-task-repository'
 
 const DEFAULT_SCHEDULED_PROMPT_MODEL = 'deepseek-v4-flash'
 const SIGNED_OUT = { success: false, error: '登录状态不可用' } as const
+const PARTNER_BUSY = '到时间时数字伙伴正忙，这次没有运行。要等它忙完再运行，请在任务里打开“数字伙伴繁忙时排队运行”'
 const GONE = { success: true, skipped: true, reason: '任务不存在或已禁用' } as const
 
 type Later<T> = T | Promise<T>
@@ -133,6 +134,7 @@ export class ScheduledTriggers {
     if ('item' in reply) return { success: true, queued: true, item: reply.item }
     if (reply.executed) return { success: true, queued: false }
     log.info('[ScheduledTask] skipped, the partner is busy', { taskId: task.id, wkpCode })
+    this.record(task, `[跳过] ${PARTNER_BUSY}`, { status: APP_STATUS.CANCELLED, warnings: [PARTNER_BUSY] })
     return { success: true, skipped: true, reason: `工作区 ${wkpCode} 忙碌` }
   }
 
@@ -174,14 +176,18 @@ export class ScheduledTriggers {
   ): ScheduledTriggerResult {
     const { id: taskId, wkpCode, targetId, targetName } = task
     log.warn('[ScheduledTask] trigger failed', { traceId, taskId, wkpCode, targetId, targetName, reason })
-    // The user finds the reason where that of any other run stands.
+    this.record(task, `[${step}] ${reason}`, { status: APP_STATUS.FAILED })
+    return { success: false, skipped: true, error: reason }
+  }
+
+  /** The user finds the reason where that of any other run stands. */
+  private record({ id, targetId, targetName }: ScheduledTask, reason: string, outcome: RunLogPatch): void {
     const runId = randomUUID()
     const { data_dir } = this.parts.settings.getSetting()
     const path = join(data_dir, runLogFolderName(targetId, runId), runLogFileName(runId))
-    appendLogLine(path, `[${step}] ${reason}`)
-    const run = { appName: targetName, triggerType: 'scheduled', scheduledTaskId: taskId } as const
-    this.parts.runLogs.createRunLog({ ...run, status: APP_STATUS.FAILED, path })
-    return { success: false, skipped: true, error: reason }
+    appendLogLine(path, reason)
+    const run = { appName: targetName, triggerType: 'scheduled', scheduledTaskId: id } as const
+    this.parts.runLogs.createRunLog({ ...run, ...outcome, path })
   }
 }
 

@@ -63,7 +63,7 @@ const howToReach = ({ id }: BackgroundJob): string =>
 
 async function runToItsEnd(call: z.output<typeof input>, context: ToolContext): Promise<ToolOutcome> {
   context.signal.throwIfAborted()
-  const folder = mkdtempSync(join(tmpdir(), 'korvane-output-'))
+  const folder = mkdtempSync(join(tmpdir(), `korvane-output-korvane${process.pid}-`))
   const removeOutput = () => rmSync(folder, { recursive: true, force: true })
   // A stop ends the program without coming back here.
   process.once('exit', removeOutput)

@@ -20,12 +20,12 @@ export const editTool = defineTool({
 - For several changes in one file use MultiEdit.`,
   input: z.object({ file_path: z.string().describe('The file, best as an absolute path'), ...editSchema.shape }),
   isReadOnly: false,
-  async run({ file_path, ...edit }, { cwd }) {
+  async run({ file_path, ...edit }, { cwd, knownFiles }) {
     const path = resolveToolPath(file_path, cwd)
     await statFile(path, cwd)
-    const { text, encode } = await readEditableText(path)
+    const { text, encode, state } = await readEditableText(path)
     const changed = applyEdit(text, edit)
-    await replaceFile(path, encode(changed))
+    await replaceFile(path, encode(changed), state, knownFiles)
     return { content: `Changed ${path}:\n${changedLines(text, changed)}` }
   },
 })

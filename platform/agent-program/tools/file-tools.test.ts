@@ -3,13 +3,16 @@ import {
   linkSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { SessionStore } from '../session-store'
 import { ToolTestBed } from '../testing/tool-context'
 import { editTool } from './edit'
 import { multiEditTool } from './multi-edit'
@@ -61,6 +64,10 @@ describe('Read', () => {
     put('utf16.txt', Buffer.from('\ufeff你好', 'utf16le'))
     expect(await read({ file_path: 'gbk.txt' })).toBe('    1\t你好')
     expect(await read({ file_path: 'utf16.txt' })).toBe('    1\t你好')
+    for (const file_path of ['a web page.doc', 'a web page.xlsx']) {
+      put(file_path, '<html>')
+      expect(await read({ file_path })).toBe('    1\t<html>')
+    }
   })
 
   it('gives images as images', async () => {
@@ -70,7 +77,7 @@ describe('Read', () => {
   })
 
   it.each([
-    ['paper.doc', 'old', /DOC file, which has to be converted/],
+    ['paper.doc', 'old\0', /DOC file, which has to be converted/],
     ['tool.bin', 'a\0b', /binary file \(3 bytes\)/],
     ['notes.txt', undefined, /does not exist\. Did you mean .*Notes\.md\?/],
     ['lost/notes.txt', undefined, /and neither does its folder\. The working folder is/],
@@ -112,12 +119,64 @@ describe('Write and Edit', () => {
     chmodSync(path, 0o750)
     symlinkSync(path, join(bed.cwd, 'link.sh'))
     linkSync(path, join(bed.cwd, 'twin.sh'))
+    await read({ file_path: path })
     await bed.run(writeTool, { file_path: 'link.sh', content: 'new' })
     expect([readFileSync(path, 'utf8'), readFileSync(join(bed.cwd, 'twin.sh'), 'utf8')]).toEqual(['new', 'new'])
     expect(statSync(path).mode & 0o777).toBe(0o750)
     expect(await bed.run(writeTool, { file_path: 'x/y/z.txt', content: '' })).toBe(
       `Created ${join(bed.cwd, 'x/y/z.txt')}`,
     )
+  })
+
+  type Step = (path: string) => unknown
+  const readsIt: Step = file_path => read({ file_path, limit: 1 })
+  const writesIt: Step = file_path => bed.run(writeTool, { file_path, content: 'by the agent' })
+  const edits: Step = file_path => bed.run(editTool, { file_path, old_string: 'user', new_string: 'agent' })
+  const userSaves: Step = path => writeFileSync(path, 'more by the user')
+  const userReplaces: Step = path => {
+    writeFileSync(`${path}~`, 'BY THE USER')
+    utimesSync(`${path}~`, 1, 1)
+    renameSync(`${path}~`, path)
+  }
+  const readsAndWritesAtOnce: Step = async file_path => {
+    await read({ file_path })
+    await expect(writeTool.run({ file_path, content: 'blind' }, bed.context)).rejects.toThrow(UNREAD)
+  }
+  const isSummarized: Step = () => bed.context.knownFiles.append({ type: 'summary', text: '' })
+  const UNREAD = 'exists already, and you have not read it'
+  const CHANGED = 'has changed since'
+  it.each<[name: string, isThere: boolean, steps: Step[], refusal?: string]>([
+    ['never read', true, [], UNREAD],
+    ['read in part', true, [readsIt]],
+    ['read, then saved by the user', true, [readsIt, userSaves], CHANGED],
+    ['read, then exchanged for another one of the same age and size', true, [readsIt, userReplaces], CHANGED],
+    ['read by a response that also writes it', true, [readsAndWritesAtOnce]],
+    ['read before a summary took the place of its text', true, [readsIt, isSummarized], UNREAD],
+    ['written earlier', false, [writesIt]],
+    ['written earlier, then saved by the user', false, [writesIt, userSaves], CHANGED],
+    ['made by a command, and empty', false, [path => writeFileSync(path, '')]],
+    ['read and edited', true, [readsIt, edits]],
+    ['edited, but never read', true, [edits], UNREAD],
+    ['read, then saved by the user and edited', true, [readsIt, userSaves, edits], CHANGED],
+  ])('replaces a file in a later turn only as the conversation knows it: %s', async (_, isThere, steps, refusal) => {
+    const path = isThere ? put('笔记.md', 'by the user') : join(bed.cwd, '笔记.md')
+    if (isThere) utimesSync(path, 1, 1)
+    const stored = join(bed.root, 'sessions/s.jsonl')
+    bed.context.knownFiles = new SessionStore(stored)
+    for (const step of steps) await step(path)
+    const before = readFileSync(path, 'utf8')
+    bed.context.knownFiles = SessionStore.load(stored)?.fork(undefined).store ?? new SessionStore()
+    expect(await bed.run(writeTool, { file_path: path, content: 'new' })).toContain(refusal ?? 'Replaced')
+    expect(readFileSync(path, 'utf8')).toBe(refusal ? before : 'new')
+  })
+
+  it('keeps the mark by which Excel knows the encoding', async () => {
+    const path = put('a.csv', '\ufeff城市')
+    await read({ file_path: path })
+    for (const content of ['客户', '\ufeff客户']) {
+      await bed.run(writeTool, { file_path: path, content })
+      expect(readFileSync(path, 'utf8')).toBe('\ufeff客户')
+    }
   })
 
   it('changes only the quoted text, whatever it holds', async () => {
@@ -177,6 +236,8 @@ it('edits the cells of a notebook and keeps the rest', async () => {
   }
   const path = put('n.ipynb', JSON.stringify(notebook, null, 1))
   const edit = (input: object) => bed.run(notebookEditTool, { notebook_path: path, ...input })
+  // The user may have put other cells in their places.
+  expect(await edit({ cell_id: 'a', edit_mode: 'delete' })).toMatch(/^\[failed\] Nothing was written/)
   expect(await read({ file_path: path })).toContain(
     '<cell id="a" type="code">\nprint(7)\n<output>\n7\n</output>\n</cell>',
   )

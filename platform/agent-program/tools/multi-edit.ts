@@ -17,10 +17,10 @@ export const multiEditTool = defineTool({
     edits: z.array(editSchema).min(1).describe('The replacements, in order'),
   }),
   isReadOnly: false,
-  async run({ file_path, edits }, { cwd }) {
+  async run({ file_path, edits }, { cwd, knownFiles }) {
     const path = resolveToolPath(file_path, cwd)
     await statFile(path, cwd)
-    const { text, encode } = await readEditableText(path)
+    const { text, encode, state } = await readEditableText(path)
     const changed = edits.reduce((current, edit, index) => {
       try {
         return applyEdit(current, edit)
@@ -29,7 +29,7 @@ export const multiEditTool = defineTool({
         throw new Error(`Nothing was changed. Edit ${index + 1} of ${edits.length} does not fit: ${reason}`)
       }
     }, text)
-    await replaceFile(path, encode(changed))
+    await replaceFile(path, encode(changed), state, knownFiles)
     return { content: `Made ${edits.length} ${edits.length === 1 ? 'change' : 'changes'} in ${path}` }
   },
 })

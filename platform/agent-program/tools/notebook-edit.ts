@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import { defineTool } from './define-tool'
 import { resolveToolPath, statFile } from './file-paths'
+import { knownState } from './known-files'
 import { cellName, type Notebook, type NotebookCell, parseNotebook } from './notebooks'
 import { readEditableText, replaceFile } from './text-files'
 
@@ -23,14 +24,16 @@ export const notebookEditTool = defineTool({
     'A code cell that changes loses its outputs, because they no longer belong to it.',
   input,
   isReadOnly: false,
-  async run(edit, { cwd }) {
+  async run(edit, { cwd, knownFiles }) {
     const path = resolveToolPath(edit.notebook_path, cwd)
     await statFile(path, cwd)
-    const { text, encode } = await readEditableText(path)
+    // A cell is told by its number or id, which says nothing of what the user has written into it since.
+    knownState(path, knownFiles)
+    const { text, encode, state } = await readEditableText(path)
     const notebook = parseNotebook(text, path)
     const done = editCells(notebook, edit)
     const indent = /^\{\r?\n([ \t]+)/.exec(text)?.[1] ?? ' '
-    await replaceFile(path, encode(`${JSON.stringify(notebook, null, indent)}\n`))
+    await replaceFile(path, encode(`${JSON.stringify(notebook, null, indent)}\n`), state, knownFiles)
     return { content: `${done} in ${path}` }
   },
 })

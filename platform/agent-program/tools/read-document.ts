@@ -54,7 +54,7 @@ function convertJudged(script: string, path: string, signal: AbortSignal): Promi
   return withOpenFiles([realPath], async ([opened]) => {
     if (!opened) throw new Error(`${path} cannot be opened.`)
     if (opened === realPath) return runDocumentWorker(script, path, { signal })
-    const folder = await mkdtemp(join(tmpdir(), 'korvane-document-'))
+    const folder = await mkdtemp(join(tmpdir(), `korvane-document-korvane${process.pid}-`))
     try {
       // It knows the type by the name, and shows the model the name.
       const named = join(folder, basename(path))

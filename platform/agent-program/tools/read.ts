@@ -3,14 +3,16 @@ import { z } from 'zod'
 import { endingsOf } from '../../../common/file-kinds'
 import { hasOverlongSide, LONGEST_IMAGE_SIDE } from '../../../common/image-size'
 import { DOCUMENT_EXTENSIONS } from '../../document-worker'
-import { openJudgedFile, readJudgedFile } from '../judged-paths'
+import { judgedPlaceOf, readJudgedFile } from '../judged-paths'
 import { looksBinary } from '../text-decoding'
 import { defineTool } from './define-tool'
 import { resolveToolPath, statFile } from './file-paths'
+import { fileState } from './known-files'
 import { type LineRange, readLineRange } from './line-range'
 import { describeNotebook, parseNotebook } from './notebooks'
 import { readDocumentLines } from './read-document'
-import type { ToolOutcome } from './tool-types'
+import { readStart } from './text-files'
+import type { ToolContext, ToolOutcome } from './tool-types'
 
 const MOST_LINES = 2_000
 const MOST_CHARACTERS = 100_000
@@ -33,32 +35,52 @@ export const readTool = defineTool({
     limit: z.number().int().positive().optional().describe('How many lines to read'),
   }),
   isReadOnly: true,
-  async run({ file_path, offset, limit }, { cwd, env, signal }) {
-    const path = resolveToolPath(file_path, cwd)
-    const { size } = await statFile(path, cwd)
-    const extension = extname(path).slice(1).toLowerCase()
-    const first = Math.max(1, offset ?? 1)
-    const count = Math.min(limit ?? MOST_LINES, MOST_LINES)
-    if (DOCUMENT_EXTENSIONS.includes(`.${extension}`)) {
-      const all = await readDocumentLines(path, { env, signal })
-      return showLines(path, first, { lines: all.slice(first - 1, first - 1 + count), lineCount: all.length })
-    }
-    if (OTHER_DOCUMENTS.includes(extension)) {
-      throw new Error(`${path} is a ${extension.toUpperCase()} file, which has to be converted to text first.`)
-    }
-    const start = await readStart(path)
-    const imageType = imageTypeOf(start)
-    if (imageType) return readImage(path, size, imageType)
-    if (looksBinary(start)) throw new Error(`${path} is a binary file (${size} bytes) and has no text to read.`)
-    if (extension === 'ipynb') {
-      const text = describeNotebook(parseNotebook(String(await readJudgedFile(path)), path))
-      if (text.length <= MOST_CHARACTERS) return { content: text }
-      // A huge notebook is shown as the text that it is, page by page.
-    }
-    if (size === 0) return { content: '(The file is empty.)' }
-    return showLines(path, first, await readLineRange(path, size, first, count))
+  async run(input, context) {
+    const path = resolveToolPath(input.file_path, context.cwd)
+    const { size } = await statFile(path, context.cwd)
+    const place = judgedPlaceOf(path)
+    const state = fileState(place)
+    const outcome = await showFile(path, size, input, context)
+    if (state !== undefined) context.knownFiles.noteFile(place, state)
+    return outcome
   },
 })
+
+interface Part {
+  offset?: number
+  limit?: number
+}
+
+async function showFile(
+  path: string,
+  size: number,
+  { offset, limit }: Part,
+  { env, signal }: ToolContext,
+): Promise<ToolOutcome> {
+  const extension = extname(path).slice(1).toLowerCase()
+  const first = Math.max(1, offset ?? 1)
+  const count = Math.min(limit ?? MOST_LINES, MOST_LINES)
+  const start = await readStart(path)
+  // What web systems export as a Word or Excel file is often a web page or a plain table.
+  const isDocument = extension === 'pdf' || looksBinary(start)
+  if (isDocument && DOCUMENT_EXTENSIONS.includes(`.${extension}`)) {
+    const all = await readDocumentLines(path, { env, signal })
+    return showLines(path, first, { lines: all.slice(first - 1, first - 1 + count), lineCount: all.length })
+  }
+  if (isDocument && OTHER_DOCUMENTS.includes(extension)) {
+    throw new Error(`${path} is a ${extension.toUpperCase()} file, which has to be converted to text first.`)
+  }
+  const imageType = imageTypeOf(start)
+  if (imageType) return readImage(path, size, imageType)
+  if (looksBinary(start)) throw new Error(`${path} is a binary file (${size} bytes) and has no text to read.`)
+  if (extension === 'ipynb') {
+    const text = describeNotebook(parseNotebook(String(await readJudgedFile(path)), path))
+    if (text.length <= MOST_CHARACTERS) return { content: text }
+    // A huge notebook is shown as the text that it is, page by page.
+  }
+  if (size === 0) return { content: '(The file is empty.)' }
+  return showLines(path, first, await readLineRange(path, size, first, count))
+}
 
 function showLines(path: string, first: number, { lines, lineCount }: LineRange): ToolOutcome {
   if (lines.length === 0) throw new Error(`${path} has only ${lineCount} lines; line ${first} does not exist.`)
@@ -76,16 +98,6 @@ function showLines(path: string, first: number, { lines, lineCount }: LineRange)
     shown.push(`\n[The file has ${total}. Go on with offset ${last + 1}.]`)
   }
   return { content: shown.join('\n') }
-}
-
-async function readStart(path: string): Promise<Buffer> {
-  const file = await openJudgedFile(path)
-  try {
-    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(8192), position: 0 })
-    return buffer.subarray(0, bytesRead)
-  } finally {
-    await file.close()
-  }
 }
 
 /** By content: the API refuses an image whose name lies about its format. */

@@ -1,6 +1,7 @@
 import type { ApiMessage, ApiTool, ImageBlock, ResponseBlock, TextBlock } from '../../agent-sdk/messages-api'
 import type { ProgramOptions } from '../../agent-sdk/protocol'
 import type { ApprovedWrite, HookAnswer, HookInput, SdkTaskNotificationMessage } from '../../agent-sdk/types'
+import type { KnownFiles } from './known-files'
 
 /** What the program has to know of a tool to offer it. */
 export interface BuiltInToolInfo {
@@ -45,6 +46,7 @@ export interface ToolContext {
   signal: AbortSignal
   skills: readonly PluginSkill[]
   background: BackgroundJobs
+  knownFiles: KnownFiles
   /** Of the given files those that `Read` would be allowed to open; the others are skipped by searches. */
   readableFiles(paths: string[]): Promise<string[]>
   /** One request outside the conversation, with the helper model unless another is named. */

@@ -1,25 +1,31 @@
-import { existsSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { z } from 'zod'
+import { decodeText } from '../text-decoding'
 import { defineTool } from './define-tool'
 import { resolveToolPath } from './file-paths'
-import { replaceFile } from './text-files'
+import { knownState } from './known-files'
+import { readStart, replaceFile } from './text-files'
 
 export const writeTool = defineTool({
   name: 'Write',
-  description: `Writes a whole file. Missing folders are made; an existing file is replaced.
+  description: `Writes a whole file. Missing folders are made.
 
-- To change part of an existing file use Edit, and read a file before you replace it.
+- An existing file is replaced only if you have read or written it as it is. Otherwise read it first, or take another name.
+- To change part of an existing file use Edit.
 - Write no summaries, notes or other documents that nobody asked for.`,
   input: z.object({
     file_path: z.string().describe('The file, best as an absolute path'),
     content: z.string().describe('The whole new text of the file'),
   }),
   isReadOnly: false,
-  async run({ file_path, content }, { cwd }) {
+  async run({ file_path, content }, { cwd, knownFiles }) {
     const path = resolveToolPath(file_path, cwd)
-    const existed = existsSync(path)
-    if (existed && !statSync(path).isFile()) throw new Error(`${path} is no regular file and cannot be written.`)
-    await replaceFile(path, content)
-    return { content: `${existed ? 'Replaced' : 'Created'} ${path}` }
+    const old = statSync(path, { throwIfNoEntry: false })
+    if (old && !old.isFile()) throw new Error(`${path} is no regular file and cannot be written.`)
+    const state = knownState(path, knownFiles)
+    // Without its mark, Excel would show the Chinese of a table as garbage.
+    const isMarked = old && !content.startsWith('\ufeff') && decodeText(await readStart(path)).hasByteOrderMark
+    await replaceFile(path, isMarked ? `\ufeff${content}` : content, state, knownFiles)
+    return { content: `${old ? 'Replaced' : 'Created'} ${path}` }
   },
 })

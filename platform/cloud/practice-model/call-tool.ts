@@ -1,6 +1,6 @@
 import type { ApiTool } from '../../agent-sdk/messages-api'
 import type { PracticeAnswer } from './practice-reply'
-import type { CurrentTurn } from './request-words'
+import type { CurrentTurn, ToolResult } from './request-words'
 
 export interface Turn extends CurrentTurn {
   tools: readonly ApiTool[]
@@ -30,6 +30,19 @@ export const purposeFields = ({ input_schema: { properties } }: ApiTool, purpose
   typeof properties === 'object' && properties !== null && '_intent' in properties
     ? { _displayName: purpose, _intent: `练习：${purpose}` }
     : {}
+
+const isNameTaken = (results: readonly ToolResult[]): boolean =>
+  results.some(({ isError, text }) => isError && text.includes('take another name'))
+
+/** A file that the conversation doesn't know stays as it is: the next number is tried. The turn comes without those tries. */
+export function withFreeName<Any extends CurrentTurn>(turn: Any, path: string): { turn: Any; path: string } {
+  const steps = turn.steps.filter(results => !isNameTaken(results))
+  const tries = turn.steps.length - steps.length
+  return {
+    turn: { ...turn, steps, step: turn.step - tries, results: steps.at(-1) ?? [] },
+    path: tries > 0 ? path.replace(/(\.\w+)?$/, ending => ` ${tries + 1}${ending}`) : path,
+  }
+}
 
 export const hasWorked = ({ step, results }: Turn): boolean =>
   step > 0 && results.length > 0 && !results.some(({ isError }) => isError)

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { ScriptedRequest } from '../../agent-program/testing/scripted-request'
 import { APP_SKILLS, chosenApp, confirmsTask, createProposedTask, runApp, tellOfResult } from './apps-and-schedules'
-import { callTool, hasWorked, offers, outcome, purposeFields, REMINDER, type Turn } from './call-tool'
+import { callTool, hasWorked, offers, outcome, purposeFields, REMINDER, type Turn, withFreeName } from './call-tool'
 import introduction from './introduction.md'
 import longAnswer from './long-answer.md'
 import type { PracticeReply } from './practice-reply'
@@ -117,10 +117,10 @@ function drawPictures(turn: Turn): PracticeReply {
   return callTool(turn, /official_image_generate$/, { prompt: turn.words, n: 2 }, '好的，我画两张。', '生成两张图片')
 }
 
-function writeFile(turn: Turn): PracticeReply {
-  const folder = /<working_directory>(.*?)<\/working_directory>/.exec(turn.context)?.[1]
-  const givenPath = PATH_IN_WORDS.exec(turn.words)?.[0]
-  const file_path = givenPath ?? (folder ? join(folder, '练习笔记.md') : '练习笔记.md')
+function writeFile(whole: Turn): PracticeReply {
+  const folder = /<working_directory>(.*?)<\/working_directory>/.exec(whole.context)?.[1]
+  const givenPath = PATH_IN_WORDS.exec(whole.words)?.[0]
+  const { turn, path: file_path } = withFreeName(whole, givenPath ?? join(folder ?? '', '练习笔记.md'))
   const content = `# 练习笔记\n\n这份文件由 Korvane 的练习模型写下。您的原话是：\n\n> ${turn.words.replaceAll('\n', '\n> ')}\n`
   // A file that the user sent elsewhere may lie where nothing is delivered from.
   if (hasWorked(turn) && turn.step === 1 && !givenPath && offers(turn, PRESENT_FILES)) {
@@ -153,9 +153,9 @@ function askQuestion(turn: Turn): PracticeReply {
 }
 
 /** Writes it into the folder for plans and hands it over, which ends the turn. */
-function makePlan(turn: Turn): PracticeReply {
-  const folder = /^plansFolderPath: (.+)$/m.exec(turn.context)?.[1]
-  const planPath = join(folder ?? '', '练习计划.md')
+function makePlan(whole: Turn): PracticeReply {
+  const folder = /^plansFolderPath: (.+)$/m.exec(whole.context)?.[1]
+  const { turn, path: planPath } = withFreeName(whole, join(folder ?? '', '练习计划.md'))
   if (turn.step === 0) {
     const content = `# 练习计划\n\n${STEPS.map((step, index) => `${index + 1}. ${step}`).join('\n')}\n`
     return callTool(turn, /^Write$/, { file_path: planPath, content }, '好的，我先写一份计划。', '写计划')

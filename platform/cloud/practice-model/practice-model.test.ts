@@ -63,6 +63,20 @@ it('works through a list step by step and comes to an end', () => {
   expect(reply({ messages })).toEqual({ text: '清单上的三步都完成了。' })
 })
 
+it('leaves a file that it does not know, and presents its own under the next name', () => {
+  const messages = [say('写一个文件')]
+  const taken = { content: 'The file exists. Read it first; otherwise take another name.', is_error: true }
+  const paths = [taken, { content: 'Created' }, { content: 'ok' }].map(result => {
+    const answer = reply({ messages, tools: [...tools, offer('present_files')] })
+    const [call = expect.fail('No call')] = ('tools' in answer && answer.tools) || []
+    messages.push({ role: 'assistant', content: [{ type: 'tool_use', id: 't', ...call }] })
+    messages.push({ role: 'user', content: [{ type: 'tool_result', tool_use_id: 't', ...result }] })
+    return call.input.file_path ?? call.input.paths
+  })
+  expect(paths).toEqual(['/work/notes/练习笔记.md', '/work/notes/练习笔记 2.md', ['/work/notes/练习笔记 2.md']])
+  expect(reply({ messages })).toMatchObject({ text: '文件写好了：`/work/notes/练习笔记 2.md`' })
+})
+
 it('says so when a tool is refused or missing', () => {
   const refused: ApiMessage[] = [
     say('运行一条命令'),

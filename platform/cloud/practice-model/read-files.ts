@@ -1,7 +1,8 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { cutText } from '../../../common/cut-text'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import type { ApiMessage } from '../../agent-sdk/messages-api'
+import { withFreeName } from './call-tool'
 import type { PracticeAnswer } from './practice-reply'
 import type { CurrentTurn, ToolResult } from './request-words'
 
@@ -32,7 +33,9 @@ export function bringsNewFile(files: readonly TurnFile[], earlier: readonly ApiM
 }
 
 /** Names each file and quotes its beginning. Asked to sum up, it writes that down and presents it. */
-export function tellOfFiles(turn: CurrentTurn, files: readonly TurnFile[], callOf: CallOf): PracticeAnswer {
+export function tellOfFiles(whole: CurrentTurn, files: readonly TurnFile[], callOf: CallOf): PracticeAnswer {
+  const folder = /^dataFolderPath: (.+)$/m.exec(whole.context)?.[1] ?? ''
+  const { turn, path } = withFreeName(whole, join(folder, '文件整理.md'))
   const reads = files.map(file => readingOf(file, callOf))
   const calls = reads.filter(call => call !== undefined)
   if (calls.length > 0 && turn.step === 0) return { text: '好的，我先看看文件。', tools: calls }
@@ -50,13 +53,11 @@ export function tellOfFiles(turn: CurrentTurn, files: readonly TurnFile[], callO
 
   const failure = [...(written ?? []), ...(presented ?? [])].find(({ isError }) => isError)
   if (failure) return answer(`整理的结果没能交给您：\n\n${quote(failure.text)}`)
-  const folder = /^dataFolderPath: (.+)$/m.exec(turn.context)?.[1] ?? ''
-  const path = join(folder, '文件整理.md')
   const next = written
     ? callOf(/present_files$/, { paths: [path] }, '交付文件')
     : callOf(/^Write$/, { file_path: path, content: `# 文件整理\n\n${report}\n` }, '整理文件')
   if (next && !presented) return { tools: [next] }
-  return answer(written && '这些开头已经写进了《文件整理.md》。')
+  return answer(written && `这些开头已经写进了《${basename(path)}》。`)
 }
 
 function readingOf({ resource, nativeRepresentation }: TurnFile, callOf: CallOf): ToolCall | undefined {

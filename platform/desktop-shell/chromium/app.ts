@@ -80,6 +80,10 @@ export class ChromiumApp implements ShellApp {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit())
   }
 
+  whenOpened(): Promise<void> {
+    return this.windows.opened
+  }
+
   lockSingleInstance(): boolean {
     this.lock ??= lockInstance(this.folders.userData, () => this.secondInstance.fire())
     return this.lock !== undefined
@@ -115,6 +119,11 @@ export class ChromiumApp implements ShellApp {
       }
       process.exit(code)
     })
+  }
+
+  tellStarter(message: object): void {
+    // Without a listener, a starter that has gone would be an uncaught error.
+    if (process.connected) process.send?.(message, undefined, undefined, () => {})
   }
 
   relaunch(args: readonly string[] = process.argv.slice(1)): void {

@@ -53,6 +53,11 @@ it.each([
   expect(answer).toBe(status)
 })
 
+it('knows when the first window can ask for patience by itself', async () => {
+  request({ port, path: '/opening?1', headers: { host } }, response => response.resume()).end()
+  await server.opened
+})
+
 it.each([
   ['without the key', () => 'wrong', PAGE_ORIGIN, host, false],
   ['from another origin', () => key, 'http://evil.example', host, false],

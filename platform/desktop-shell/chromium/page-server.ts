@@ -67,11 +67,24 @@ const HEADERS = {
 
 export type UpgradeListener = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
 
+/** Who waits longer than usual reads why. A busy main process can't tell it, but the page's style can. */
+const openingPage = (icon: string) => `<!doctype html><meta charset="utf-8"><title>${App_Name}</title>${icon}<style>
+body { height: 100vh; margin: 0; display: grid; place-content: center; text-align: center; font: 15px system-ui }
+p { margin: 4px; color: #767676; animation: show 1s 2s both }
+p + p { font-size: 13px; animation-delay: 6s }
+@keyframes show { from { opacity: 0 } }
+</style><p>正在打开 ${App_Name}，请稍候…<p>数据较多，或者需要修复时，会多等一会儿。`
+
 /** Gives the pages their files, on the loopback address. It only reads, whatever the request says. */
 export class PageServer {
   /** The picture that stands for the windows in the task bar. */
   icon: string | undefined
   private server: Server | undefined
+  private noteOpening = () => {}
+  /** A first window has the page that it opens with. */
+  readonly opened = new Promise<void>(resolve => {
+    this.noteOpening = resolve
+  })
 
   constructor(
     private readonly folder: string,
@@ -119,7 +132,7 @@ export class PageServer {
     if (pathname === OPENING) {
       response.writeHead(200, { ...HEADERS, 'Content-Type': TYPES['.html'] })
       // The first window opens before anybody has named the icon, and Chromium would ask for it in vain.
-      response.end(`<!doctype html><title>${App_Name}</title>${this.icon ? '' : '<link rel="icon" href="data:,">'}`)
+      response.end(openingPage(this.icon ? '' : '<link rel="icon" href="data:,">'), this.noteOpening)
       return
     }
     const path = pathname === '/favicon.ico' && this.icon ? this.icon : await this.find(pathname)

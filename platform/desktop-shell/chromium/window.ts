@@ -1,9 +1,16 @@
 import { createShellEvent, mayProceed } from '../shell-event'
-import type { Preventable, ShellPage, ShellView, ShellWindow, Size, WindowOptions } from '../types'
+import type { Preventable, Rectangle, ShellPage, ShellView, ShellWindow, Size, WindowOptions } from '../types'
 import { type Bounds, changeBounds, readBounds } from './bounds'
 import type { Target } from './browser'
 import { ChromiumPage, type PageSurroundings } from './page'
 import { ChromiumView } from './view'
+import { fitInto, readPlace, type WindowPlace, writePlace } from './window-place'
+
+/** While the user drags an edge, each moment brings another size. */
+const KEEP_PLACE_AFTER_MS = 300
+
+/** On Linux the window manager may draw title bar and border around the frame that Chromium knows. */
+const SYSTEM_FRAME = process.platform === 'linux' ? { top: 40, bottom: 8 } : { top: 0, bottom: 0 }
 
 /**
  * One app window of Chromium. It always has the system's frame, and it can't be truly hidden: hiding minimises it.
@@ -21,6 +28,7 @@ export class ChromiumWindow implements ShellWindow {
   private state: Bounds['windowState'] = 'normal'
   private content: Size
   private visible: boolean
+  private placeTimer: NodeJS.Timeout | undefined
 
   readonly onReadyToShow = this.readyToShow.event
   readonly onClose = this.closing.event
@@ -31,12 +39,13 @@ export class ChromiumWindow implements ShellWindow {
 
   constructor(
     readonly id: number,
-    options: WindowOptions,
+    private readonly options: WindowOptions,
     private readonly headless: boolean,
     target: Promise<Target>,
     surroundings: Omit<PageSurroundings, 'askClose'>,
   ) {
-    this.content = windowSize(options)
+    const kept = options.placeFile ? readPlace(options.placeFile) : undefined
+    this.content = windowSize({ ...options, ...kept })
     this.visible = options.show ?? true
     const askClose = () => mayProceed(this.closing)
     this.page = new ChromiumPage(id, options.page ?? {}, target, { ...surroundings, askClose })
@@ -51,6 +60,7 @@ export class ChromiumWindow implements ShellWindow {
       .then(async ({ session }) => {
         session.on('Page.frameResized', () => this.measure().catch(() => {}))
         await this.takeSize(this.content, options.sizeCountsContent ?? false)
+        if (kept?.isMaximized) this.maximize()
       })
       .catch(() => {})
   }
@@ -126,11 +136,27 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private async takeSize(size: Size, countsContent: boolean): Promise<void> {
-    const { width, height } = await readBounds(this.page)
+    const { left, top, width, height } = await readBounds(this.page)
     const counted = countsContent ? await this.readContentSize() : { width, height }
     const wanted = { width: size.width + width - counted.width, height: size.height + height - counted.height }
-    if (wanted.width !== width || wanted.height !== height) await changeBounds(this.page, wanted)
+    const frame = await this.fitOnScreen({ x: left, y: top, ...wanted })
+    if (frame.width !== width || frame.height !== height || frame.x !== left || frame.y !== top) {
+      await changeBounds(this.page, { left: frame.x, top: frame.y, width: frame.width, height: frame.height })
+    }
     this.content = await this.readContentSize()
+  }
+
+  private async fitOnScreen(frame: Rectangle): Promise<Rectangle> {
+    // The made-up screen of a headless browser limits nobody.
+    if (this.headless || this.options.largerThanScreen) return frame
+    const readArea = () =>
+      this.page.run(
+        '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+      )
+    // The first load may replace the document while it is asked.
+    const { x, y, width, height } = (await readArea().catch(readArea)) as Rectangle
+    const { top, bottom } = SYSTEM_FRAME
+    return fitInto({ x, y: y + top, width, height: height - top - bottom }, frame)
   }
 
   private async readContentSize(): Promise<Size> {
@@ -141,13 +167,30 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private async measure(): Promise<void> {
-    const [size, { windowState }] = await Promise.all([this.readContentSize(), readBounds(this.page)])
+    const [size, { windowState, width, height }] = await Promise.all([this.readContentSize(), readBounds(this.page)])
     const before = { size: this.content, isMaximized: this.isMaximized() }
     this.content = size
     this.state = windowState
+    this.keepPlace(windowState, { width, height })
     if (size.width !== before.size.width || size.height !== before.size.height) this.resized.fire()
     if (this.isMaximized() && !before.isMaximized) this.maximized.fire()
     if (!this.isMaximized() && before.isMaximized) this.unmaximized.fire()
+  }
+
+  private keepPlace(state: Bounds['windowState'], size: Size): void {
+    const { placeFile } = this.options
+    if (!placeFile || (state !== 'normal' && state !== 'maximized')) return
+    clearTimeout(this.placeTimer)
+    this.placeTimer = setTimeout(() => {
+      const isMaximized = state === 'maximized'
+      // A maximised window has the screen's size; its own is the one that stands in the file.
+      const place: WindowPlace = { ...((isMaximized && readPlace(placeFile)) || size), isMaximized }
+      try {
+        writePlace(placeFile, place)
+      } catch {
+        // Only the next start's size is lost.
+      }
+    }, KEEP_PLACE_AFTER_MS).unref()
   }
 }
 

@@ -12,6 +12,7 @@ export class ChromiumWindows implements ShellWindows {
   private readonly pageGone = createShellEvent<ProcessGone>()
   private readonly surroundings: Omit<PageSurroundings, 'askClose'>
   private lastId = 0
+  readonly opened: Promise<void>
 
   readonly onAllClosed = this.allClosed.event
   readonly onPageGone = this.pageGone.event
@@ -22,6 +23,7 @@ export class ChromiumWindows implements ShellWindows {
     { channels, server }: Pick<PageSurroundings, 'channels' | 'server'>,
   ) {
     this.surroundings = { channels, server, onCrash: gone => this.pageGone.fire(gone) }
+    this.opened = server.opened
   }
 
   create(options: WindowOptions): ShellWindow {

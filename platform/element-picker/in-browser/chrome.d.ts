@@ -3,7 +3,10 @@ declare const chrome: {
   runtime: {
     getURL(path: string): string
     sendMessage(message: unknown): Promise<unknown>
-    onMessage: ChromeEvent<[message: never, sender: { tab?: { id?: number }; documentId: string }]>
+    onMessage: ChromeEvent<
+      [message: never, sender: { tab?: { id?: number }; documentId: string }, answer: (value: unknown) => void],
+      unknown
+    >
     onStartup: ChromeEvent<[]>
     onInstalled: ChromeEvent<[]>
   }
@@ -18,6 +21,6 @@ declare const chrome: {
   }
 }
 
-interface ChromeEvent<Arguments extends unknown[]> {
-  addListener(listener: (...values: Arguments) => void): void
+interface ChromeEvent<Arguments extends unknown[], Answer = void> {
+  addListener(listener: (...values: Arguments) => Answer): void
 }

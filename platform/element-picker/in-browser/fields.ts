@@ -1,7 +1,12 @@
 import type { PickedField } from '../../../common/apps/designer-messages'
-import { elementsAt, positionOf, presentOf, xpathsOf } from './xpaths'
+import { describe, wordsOf } from './descriptions'
+import { type ItemAround, itemAround, pathInItem } from './lists'
+import { elementsAt, presentOf } from './xpaths'
 
 export const NodeType = { TEXT: 0, LINK_ADDRESS: 2, FORM_VALUE: 3, PICTURE_ADDRESS: 4 } as const
+
+/** Without the texts of the elements inside it. */
+const OWN_TEXT = 1
 
 const MOST_FIELDS = 20
 const MOST_EXAMPLES = 5
@@ -36,29 +41,49 @@ function fieldOf(allXPaths: string[], nodeType: number, relative: boolean, examp
   }
 }
 
-export function singleField(picked: Element, nodeType = usualNodeType(picked)): PickedField {
+/** Inside a loop it is read from each item. */
+export function singleField(picked: Element, loop: string, nodeType = usualNodeType(picked)): PickedField {
   const element = presentOf(picked)
+  const around = itemAround(element, loop)
+  if (around) return partField(element, around, nodeType)
   const isSecret = element.matches('input[type=password]')
-  return fieldOf(xpathsOf(element, 'data'), nodeType, false, [isSecret ? '' : shownValue(element, nodeType)])
+  return fieldOf(describe(element, 'data'), nodeType, false, [isSecret ? '' : shownValue(element, nodeType)])
 }
 
-/** A field for each text, link and picture that the picked member of a list shows. */
-export function listFields(picked: Element, members: Element[]): PickedField[] {
-  const parts: [Element, number][] = []
+function partField(part: Element, around: ItemAround, nodeType: number, contentType = 0): PickedField {
+  const path = pathInItem(part, around, 'data')
+  const examples = around.items.slice(0, MOST_EXAMPLES).map(item => {
+    const element = path ? elementsAt(`.${path}`, item)[0] : item
+    return contentType === OWN_TEXT ? ownTextOf(element) : shownValue(element, nodeType)
+  })
+  return { ...fieldOf([path], nodeType, true, examples), contentType }
+}
+
+const ownTextOf = (element?: Element): string =>
+  [...(element?.childNodes ?? [])]
+    .flatMap(node => (node instanceof Text ? node.data : []))
+    .join('')
+    .trim()
+
+/** Bold words belong to the sentence around them, a heading above it doesn't. */
+const hasLinesOfItsOwn = ({ children }: Element): boolean =>
+  [...children].some(child => !/^inline|^none/.test(getComputedStyle(child).display) && wordsOf(child) !== '')
+
+/** A field for each text, link and picture that the picked part of an item shows. */
+export function listFields(picked: Element, around: ItemAround): PickedField[] {
+  const parts: [element: Element, nodeType: number, contentType?: number][] = []
   const visit = (element: Element, isInText: boolean) => {
     if (!element.checkVisibility()) return
-    const hasText = [...element.childNodes].some(node => node instanceof Text && node.data.trim() !== '')
-    if (element.matches('img') || (hasText && !isInText)) parts.push([element, usualNodeType(element)])
-    for (const child of element.children) visit(child, isInText || hasText)
+    const hasText = ownTextOf(element) !== ''
+    const isMixed = hasText && !isInText && hasLinesOfItsOwn(element)
+    if (isMixed) parts.push([element, NodeType.TEXT, OWN_TEXT])
+    else if (element.matches('img') || (hasText && !isInText)) parts.push([element, usualNodeType(element)])
+    for (const child of element.children) visit(child, isInText || (hasText && !isMixed))
     if (element.matches('a[href]')) parts.push([element, NodeType.LINK_ADDRESS])
   }
   visit(picked, false)
   if (parts.length === 0) parts.push([picked, usualNodeType(picked)])
-  return parts.slice(0, MOST_FIELDS).map(([element, nodeType]) => {
-    const path = positionOf(element, picked)
-    const examples = members
-      .slice(0, MOST_EXAMPLES)
-      .map(member => shownValue(elementsAt(`.${path}`, member)[0], nodeType))
-    return fieldOf([path], nodeType, true, examples)
-  })
+  return parts
+    .slice(0, MOST_FIELDS)
+    .map(([part, nodeType, contentType]) => partField(part, around, nodeType, contentType))
 }

@@ -1,9 +1,11 @@
 import type { FlowchartElementMessage, PickerAction } from '../../../common/apps/designer-messages'
 import { LoopType } from '../../../common/apps/task-document'
 import { cutText } from '../../../common/cut-text'
+import { controlOf, describe } from './descriptions'
 import { isInFrame, listFields, NodeType, shownValue, singleField, usualNodeType } from './fields'
+import { itemAround, type List, listAround, pathInItem } from './lists'
 import { create } from './overlay'
-import { elementsAt, keepPlace, listAround, presentOf, xpathsOf } from './xpaths'
+import { elementsAt, keepPlace, positionOf, presentOf } from './xpaths'
 
 const BY_LABEL = 3
 const TEXT_BOX =
@@ -28,24 +30,36 @@ function entry(textContent: string, choose: () => void): HTMLElement {
   return button
 }
 
-function pickOf(
-  type: PickerAction,
-  element: Element,
-  more?: Partial<FlowchartElementMessage>,
-): FlowchartElementMessage {
-  const allXPaths = xpathsOf(presentOf(element), more?.parameters ? 'data' : 'control')
-  return { type, xpath: allXPaths[0], allXPaths, iframe: isInFrame, history: history.length, ...more }
+/** What the flow editor is told of an element. Inside a loop its path starts at the item, unless the action begins a loop. */
+function pickOf(type: PickerAction, picked: Element, loop: string, more?: Partial<FlowchartElementMessage>) {
+  const present = presentOf(picked)
+  const element = /click/i.test(type) ? controlOf(present) : present
+  const around = more?.loopType === undefined ? itemAround(element, loop) : null
+  const allXPaths = around
+    ? [pathInItem(element, around, 'control')]
+    : describe(element, more?.parameters ? 'data' : 'control')
+  return {
+    type,
+    xpath: allXPaths[0],
+    allXPaths,
+    useLoop: around !== null,
+    iframe: isInFrame,
+    history: history.length,
+    position: positionOf(present),
+    ...more,
+  }
 }
 
-export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[] {
+/** `loop` leads to the items of the flow's loop around the next step. */
+export function menuOfOne(element: Element, loop: string, actions: MenuActions): HTMLElement[] {
   keepPlace(element)
   const choice = (label: string, type: PickerAction, more?: () => Partial<FlowchartElementMessage>) =>
-    entry(label, () => actions.send(pickOf(type, element, more?.())))
+    entry(label, () => actions.send(pickOf(type, element, loop, more?.())))
   const collect = (label: string, nodeType: number) =>
-    choice(label, 'singleCollect', () => ({ parameters: [singleField(element, nodeType)] }))
+    choice(label, 'singleCollect', () => ({ parameters: [singleField(element, loop, nodeType)] }))
   const content = cutText(shownValue(element), 100)
   const again = () => ({ loopType: LoopType.SINGLE_ELEMENT, content })
-  const list = listAround(element)
+  const list = listAround(element, loop)
   const nodeType = usualNodeType(element)
   const entries = [heading(`${element.localName}　${content}`)]
 
@@ -82,50 +96,76 @@ export function menuOfOne(element: Element, actions: MenuActions): HTMLElement[]
     choice('循环点击下一页', 'loopClickNextPage', again),
     create('hr'),
     list &&
-      entry(`选中同类元素（${list.elements.length} 个）`, () =>
-        actions.show(elementsAt(list.xpath), menuOfList(element, list.xpath, actions)),
+      entry(`选中同类元素（${list.items.length} 个）`, () =>
+        actions.show(partsOf(list), menuOfList(element, loop, list, actions)),
       ),
     entry('再选一个元素', () => actions.pickMore([element])),
     element.parentElement?.parentElement &&
       entry('扩大选区', () => {
         const parent = presentOf(element).parentElement ?? element
-        actions.show([parent], menuOfOne(parent, actions))
+        actions.show([parent], menuOfOne(parent, loop, actions))
       }),
     entry('取消', actions.cancel),
   ].filter(one => one instanceof HTMLElement)
 }
 
-function menuOfList(picked: Element, xpath: string, actions: MenuActions) {
-  const membersNow = () => elementsAt(xpath)
-  const loop = { xpath, allXPaths: [xpath], loopType: LoopType.UNFIXED_ELEMENT_LIST }
+const partsOf = ({ items, part }: List) =>
+  items.flatMap(item => (part ? elementsAt(`.${part}`, item).slice(0, 1) : [item]))
+
+function menuOfList(picked: Element, loop: string, list: List, actions: MenuActions) {
+  const { xpaths, isInItem, isLoopAround, part } = list
+  const newLoop = {
+    xpath: xpaths[0],
+    allXPaths: xpaths,
+    useLoop: isInItem,
+    loopType: LoopType.UNFIXED_ELEMENT_LIST,
+    part,
+    isLoopAround,
+  }
   return [
-    heading(`已选中 ${membersNow().length} 个同类元素`),
+    heading(`已选中 ${list.items.length} 个同类元素`),
     entry('采集每个元素的数据', () => {
-      const parameters = listFields(presentOf(picked), membersNow())
-      actions.send(pickOf('multiCollectWithPattern', picked, { ...loop, parameters }))
+      const element = presentOf(picked)
+      // The page may have drawn its list anew.
+      const around = isInItem ? list : (itemAround(element, xpaths[0] ?? '') ?? list)
+      const parameters = listFields(element, around)
+      actions.send(pickOf('multiCollectWithPattern', picked, loop, { ...newLoop, parameters }))
     }),
-    ...loopEntries(picked, loop, actions),
+    ...loopEntries(picked, loop, newLoop, actions),
     create('hr'),
+    part !== '' &&
+      entry('扩大到整个条目', () => {
+        const whole = { ...list, part: '' }
+        keepPlace(list.item)
+        actions.show(partsOf(whole), menuOfList(list.item, loop, whole, actions))
+      }),
     entry('取消', actions.cancel),
-  ]
+  ].filter(one => one instanceof HTMLElement)
 }
 
-export function menuOfSeveral(first: Element, elements: Element[], actions: MenuActions): HTMLElement[] {
+export function menuOfSeveral(elements: [Element, ...Element[]], loop: string, actions: MenuActions): HTMLElement[] {
   for (const element of elements) keepPlace(element)
-  const pathList = elements.flatMap(element => xpathsOf(presentOf(element), 'data').slice(0, 1))
+  const [first] = elements
+  const pathList = elements.flatMap(element => describe(presentOf(element), 'data').slice(0, 1))
   return [
     heading(`已选中 ${elements.length} 个元素`),
-    entry('采集这些元素', () =>
-      actions.send(pickOf('multiCollectNoPattern', first, { parameters: elements.map(one => singleField(one)) })),
-    ),
-    ...loopEntries(first, { pathList, loopType: LoopType.FIXED_ELEMENT_LIST }, actions),
+    entry('采集这些元素', () => {
+      const parameters = elements.map(one => singleField(one, loop))
+      actions.send(pickOf('multiCollectNoPattern', first, loop, { parameters }))
+    }),
+    ...loopEntries(first, loop, { pathList, loopType: LoopType.FIXED_ELEMENT_LIST }, actions),
     create('hr'),
     entry('再选一个元素', () => actions.pickMore(elements)),
     entry('取消', actions.cancel),
   ]
 }
 
-const loopEntries = (first: Element, loop: Partial<FlowchartElementMessage>, { send }: MenuActions) => [
-  entry('循环点击每个元素', () => send(pickOf('loopClickEvery', first, loop))),
-  entry('循环移动到每个元素', () => send(pickOf('loopMouseMove', first, loop))),
+const loopEntries = (
+  first: Element,
+  loop: string,
+  newLoop: Partial<FlowchartElementMessage>,
+  { send }: MenuActions,
+) => [
+  entry('循环点击每个元素', () => send(pickOf('loopClickEvery', first, loop, newLoop))),
+  entry('循环移动到每个元素', () => send(pickOf('loopMouseMove', first, loop, newLoop))),
 ]

@@ -30,15 +30,17 @@ chrome.webNavigation.onCommitted.addListener(({ tabId, frameId, documentId, tran
   if (frameId === 0 && transitionQualifiers.includes('from_address_bar')) typedDocuments.set(tabId, documentId)
 })
 
-chrome.runtime.onMessage.addListener((report: PageReport, sender) => {
+chrome.runtime.onMessage.addListener((report: PageReport, sender, answer) => {
   const tab = sender.tab?.id
-  if (tab === undefined) return
+  if (tab === undefined) return false
   void link.then(ready => {
-    ready.receive(tab, report)
+    answer(ready.receive(tab, report))
     if (report.kind !== 'hello' || typedDocuments.get(tab) !== sender.documentId) return
     typedDocuments.delete(tab)
     if (report.isNew) ready.addressTyped(tab, report.url)
   })
+  // The answer is still to come.
+  return true
 })
 
 chrome.tabs.onRemoved.addListener(tab => link.then(ready => ready.tabClosed(tab)))

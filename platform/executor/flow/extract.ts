@@ -13,9 +13,9 @@ import {
 } from '../../chrome/page-actions'
 import { pathInPage } from '../../chrome/xpath'
 import { runCommand } from './commands'
-import { placeOf } from './elements'
+import { locate, placeOf } from './elements'
 import { RunFailure } from './interruptions'
-import { MissingElement, type Place, type StepHost } from './run-context'
+import { AbsentPart, MissingElement, type Place, type StepHost } from './run-context'
 import { runPageScript, runSideScript } from './scripts'
 import { resolveText } from './texts'
 
@@ -78,7 +78,18 @@ const BY_NODE_TYPE: Record<number, string> = {
 
 /** The field's value as a text; its `default` when the element is missing or the reading fails. */
 export async function extractField(host: StepHost, field: StepField): Promise<string> {
-  const value = await host.attempt(`字段“${field.name}”`, () => readField(host, field))
+  const { name, relativeXPath, relative } = field
+  const value = await host.attempt(`字段“${name}”`, async () => {
+    try {
+      const read = await readField(host, field)
+      if (relative) host.absentParts.set(name, '')
+      return read
+    } catch (error) {
+      if (!(error instanceof AbsentPart)) throw error
+      if (!host.absentParts.has(name)) host.absentParts.set(name, relativeXPath)
+      return undefined
+    }
+  })
   if (value === undefined || value === null) return field.default
   const text = textOf(value).trim()
   if (field.splitLine) return text
@@ -97,23 +108,25 @@ async function readField(host: StepHost, field: StepField): Promise<unknown> {
   if (withoutElement && !hasScripts) return withoutElement(host, field)
 
   const place = await placeOf(host, targetOfField(field))
-  const look = async <Found>(once: () => Promise<Found | null>): Promise<Found> => {
-    const first = place.xpath ? await once() : null
+  const look = async <Found>(once: (place: Place) => Promise<Found | null>): Promise<Found> => {
+    const first = place.xpath ? await once(place) : null
     // With its item there, a field that is absent stays so. Waiting would cost every row of the list its ten seconds.
-    const isFinal = !place.xpath || (first === null && field.relative && host.item && (await host.findOnce(host.item)))
-    const found = first ?? (isFinal ? null : await host.lookFor(once))
+    if (first === null && field.relative && host.item && (await host.findOnce(host.item)))
+      throw new AbsentPart(place.xpath)
+    const there = first === null ? await locate(host, place) : null
+    const found = first ?? (there && (await once(there.place)))
     if (found === null) throw new MissingElement(place.xpath)
     return found
   }
 
   let element: ElementResult | null = null
   if (withoutElement) element = await host.findOnce(place)
-  else if (fromElement || hasScripts) element = await look(() => host.findOnce(place))
+  else if (fromElement || hasScripts) element = await look(there => host.findOnce(there))
   await runSideScript(host, 'beforeJS', field, `字段“${name}”`, element)
   let value: unknown
   if (withoutElement) value = await withoutElement(host, field)
   else if (fromElement && element) value = await fromElement(host, field, element)
-  else value = await look(() => readInPage(place, field))
+  else value = await look(there => readInPage(there, field))
   if (value && field.downloadPic && field.nodeType === NodeType.PICTURE_ADDRESS && contentType <= ContentType.OWN_TEXT)
     await host.attempt(`字段“${name}”的图片`, () => savePicture(host, name, String(value)))
   await runSideScript(host, 'afterJS', field, `字段“${name}”`, element)

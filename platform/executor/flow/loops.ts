@@ -1,13 +1,15 @@
+import { isByName, otherPaths } from '../../../common/apps/element-paths'
 import { isTrue, linesOf } from '../../../common/apps/flow-steps'
 import { type FlowStep, kindOf, type StepTarget } from '../../../common/apps/step-kinds'
 import { LoopType, OptionType } from '../../../common/apps/task-document'
-import { countMatches } from '../../chrome/page-actions'
-import { find, findOrFail, placeOf } from './elements'
+import { isDisabled } from '../../chrome/page-actions'
+import { matches } from './element-list'
+import { findOrFail, placeOf } from './elements'
 import { LeaveLoop, NextRound, RunFailure } from './interruptions'
 import { PageTurns } from './page-turns'
 import { type LoopItem, MissingElement, type RunContext } from './run-context'
 import { type CodeKind, evaluateCode } from './scripts'
-import { itemsInView, scroll, scrollsAway } from './scroll'
+import { scroll } from './scroll'
 import { resolveInput } from './texts'
 
 /** Hands out a loop's items. What follows a `yield` happens after that round. */
@@ -66,36 +68,41 @@ const listOf = ({ xpath, iframe, useLoop }: FlowStep, path = xpath): StepTarget 
 
 async function* pageTurns(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
   const turns = new PageTurns(run, loop)
+  const others = loop.useLoop ? [] : otherPaths(loop.xpath, loop.allXPaths).filter(isByName)
+  let { xpath } = loop
   for (let round = 0; loop.exitCount <= 0 || round < loop.exitCount; round++) {
     await scroll(run, loop)
-    const place = await placeOf(run, listOf(loop))
+    let place = await placeOf(run, listOf(loop, xpath))
+    const findUsable = async () => {
+      // Later on, the control's absence says that the last page has come.
+      for (const path of round === 0 ? [place.xpath, ...others] : [place.xpath]) {
+        const control = await run.findOnce({ ...place, xpath: path })
+        if (!control || (await isDisabled(control))) continue
+        if (path !== place.xpath) {
+          run.log(`找不到 ${place.xpath}，改用 ${path}`)
+          xpath = path
+          place = { ...place, xpath }
+        }
+        return control
+      }
+      return null
+    }
+    const isThere = (await run.lookFor(findUsable)) !== null
     const item = { ...place, xpath: `(${place.xpath})[1]` }
-    if (!(await find(run, place))) {
-      // The last page has data like the others, but often no control that leads on.
-      if (hasStepOnItem(loop.steps)) yield { ...item, isMissing: true }
-      else if (round === 0) throw new MissingElement(place.xpath)
-      return
+    if (!isThere) {
+      // The last page has data like the others, but often no control that leads on, or a greyed one.
+      if (hasStepOnItem(loop.steps)) {
+        yield { ...item, isMissing: true }
+        return
+      }
+      if (!(await run.findOnce(place))) {
+        if (round === 0) throw new MissingElement(place.xpath)
+        return
+      }
     }
     await turns.remember()
     yield item
     if (round + 1 === loop.exitCount || !(await turns.hasTurned())) return
-  }
-}
-
-async function* matches(run: RunContext, loop: FlowStep): AsyncGenerator<LoopItem> {
-  const list = await placeOf(run, listOf(loop))
-  if (await scrollsAway(run, loop)) {
-    yield* itemsInView(run, loop, list)
-    return
-  }
-  await findOrFail(run, list)
-  let visit = run.tabs.returns
-  for (let number = Math.max(0, loop.skipCount) + 1; ; number++) {
-    // A list that was left and opened again has to build itself anew, and its frames are new ones.
-    const frame = visit === run.tabs.returns && !list.iframe ? list.page.mainFrame() : (await find(run, list))?.frame
-    visit = run.tabs.returns
-    if (!frame || number > (await countMatches(frame, list.xpath))) return
-    yield { ...list, xpath: `(${list.xpath})[${number}]` }
   }
 }
 

@@ -33,6 +33,8 @@ export class PageTurns {
   private readonly hasCode: boolean
   private paths: Omit<StepTarget, 'fromItem'>[] = []
   private before = ''
+  /** What stood on the first page, and all of its text. */
+  private first?: { read: string; text: string }
 
   constructor(
     private readonly run: RunContext,
@@ -56,6 +58,7 @@ export class PageTurns {
       collected.length = 0
     }
     this.before = await this.read()
+    this.first ??= { read: this.before, text: await this.wholeText() }
   }
 
   async hasTurned(): Promise<boolean> {
@@ -64,7 +67,17 @@ export class PageTurns {
       const now = await this.read()
       return now.trim() && now !== before ? now : null
     }
-    return ((await run.lookFor(readNew)) ?? (await this.read())) !== before
+    const now = (await run.lookFor(readNew)) ?? (await this.read())
+    return now !== before && !(await this.isFirstAgain(now))
+  }
+
+  /** From its last page, many a table leads back to its first. The same few words can stand on other pages, too. */
+  private async isFirstAgain(now: string): Promise<boolean> {
+    return now === this.first?.read && (await this.wholeText()) === this.first.text
+  }
+
+  private wholeText(): Promise<string> {
+    return pageText(this.run.page, this.loop.iframe)
   }
 
   private async read(): Promise<string> {

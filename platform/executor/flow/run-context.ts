@@ -23,6 +23,8 @@ export interface Place {
   page: Page
   xpath: string
   iframe: boolean
+  /** For when nothing is found there, the most lasting first. */
+  others?: string[]
 }
 
 /** What the nearest loop is at. Its page is where the loop began: it stays there while a step works in another tab. */
@@ -42,6 +44,9 @@ export class MissingElement extends Error {
   }
 }
 
+/** An item has no such part, as many a product has no second price. */
+export class AbsentPart extends MissingElement {}
+
 /**
  * Who carries a step out: a run of the whole flow, or the editor's trial of this one step. Steps do their work through
  * it alone, so both do the same.
@@ -52,6 +57,10 @@ export interface StepHost {
   readonly item?: LoopItem
   /** What the steps have read so far. `Field` of scripts. */
   readonly values: Map<string, unknown>
+  /** By all paths of an element, the one under which it was found when not the first. */
+  readonly foundUnder: Map<string, string>
+  /** By field, the path of a part that items lack. It is empty once any item has had it. */
+  readonly absentParts: Map<string, string>
   /** Rows, files, commands and Python. A trial has none of them, and a step that asks for them there fails. */
   readonly run: RunContext
   /** The first match as the page stands now. */
@@ -63,6 +72,9 @@ export interface StepHost {
   /** A failure is told to the user as what was not done and why. The flow goes on, and the value is then undefined. */
   attempt<Value>(what: string, work: () => Promise<Value>): Promise<Value | undefined>
   addRow(): void
+  log(line: string): void
+  /** Something is done, but perhaps not as the user meant it. */
+  warn(text: string): void
   wait(seconds: number): Promise<void>
 }
 
@@ -86,9 +98,11 @@ export class RunContext implements StepHost {
   readonly localFiles: LocalFiles
   readonly python: PythonHost
   readonly pictures = new PictureReader()
+  readonly foundUnder = new Map<string, string>()
+  readonly absentParts = new Map<string, string>()
   /** They stay until they are emptied, so that one row can join a list and its detail page. */
   readonly values: FieldValues
-  item?: LoopItem
+  private itemAtStart?: LoopItem
   private readonly chrome: OpenChrome
   /** Tells a page without data from a flow that no longer fits its page. */
   firstMissing?: string
@@ -127,6 +141,15 @@ export class RunContext implements StepHost {
 
   get page(): Page {
     return this.tabs.page
+  }
+
+  get item(): LoopItem | undefined {
+    const item = this.itemAtStart
+    return item && { ...item, page: this.tabs.successorOf(item.page) }
+  }
+
+  set item(item: LoopItem | undefined) {
+    this.itemAtStart = item
   }
 
   async findOnce({ page, xpath, iframe }: Place): Promise<ElementResult | null> {
@@ -172,6 +195,14 @@ export class RunContext implements StepHost {
       this.reporter.warn(`${what}：${reasonOf(error)}`)
       return undefined
     }
+  }
+
+  log(line: string): void {
+    this.reporter.log(line)
+  }
+
+  warn(text: string): void {
+    this.reporter.warn(text)
   }
 
   async wait(seconds: number): Promise<void> {

@@ -1,6 +1,6 @@
 import type { Frame } from 'playwright-core'
 import { type FlowStep, kindOf, OptionType } from '../../../common/apps/step-kinds'
-import { ask } from '../../chrome/page-actions'
+import { ask, countMatches } from '../../chrome/page-actions'
 import { pathInPage } from '../../chrome/xpath'
 import { placeOf } from './elements'
 import type { LoopItem, Place, RunContext, StepHost } from './run-context'
@@ -106,6 +106,27 @@ export async function scrollsAway(run: RunContext, loop: FlowStep): Promise<bool
   await scroll(run, loop, area)
   const [after] = before ? await area.items() : []
   return !!before && !!after && before.top < after.top && before.text !== after.text
+}
+
+/** A list that has grown by scrolling is short again when its page comes back. */
+export async function growList(
+  run: RunContext,
+  loop: FlowStep,
+  { frame, xpath }: { frame: Frame; xpath: string },
+  length: number,
+): Promise<void> {
+  const area = await scrollAreaOf(run, loop)
+  for (let count = 0; count < length; ) {
+    // Chrome may have come back to the end already, where nothing moves and the page hears of nothing.
+    await area.move('top')
+    await area.move('bottom')
+    const grown = await run.lookFor(async () => {
+      const now = await countMatches(frame, xpath)
+      return now > count ? now : null
+    }, PATIENCE_SECONDS)
+    if (grown === null) return
+    count = grown
+  }
 }
 
 /** The items of such a list, from its beginning on. One is new when it lies below all before it. */

@@ -7,6 +7,7 @@ import { LostPage, lossOf, watchPage } from '../../chrome/page-answers'
 import { reasonOf } from '../../chrome/reason-of'
 import type { ResultFolder } from '../output/result-folder'
 import type { Reporter } from '../reporter'
+import { FetchedData } from './fetched-data'
 import { RunFailure, secondsOf, within } from './interruptions'
 
 const BLANK = 'about:blank'
@@ -47,6 +48,8 @@ export class Tabs implements StepTabs {
   /** How often the run has gone back to a page. */
   returns = 0
   private unreachable?: string
+  /** What has taken the place of a lost tab. */
+  private readonly successors = new Map<Page, Page>()
   private readonly downloads = new Set<Promise<void>>()
   private downloadCount = 0
   /** Only in these the run does anything. The others are the user's. */
@@ -124,6 +127,20 @@ export class Tabs implements StepTabs {
     if (lossOf(this.page)) await this.replaceTab(this.address)
   }
 
+  /** The tab itself, unless it was lost and another has taken its place. */
+  successorOf(page: Page): Page {
+    const successor = this.successors.get(page)
+    return successor ? this.successorOf(successor) : page
+  }
+
+  /** Opens the page of a lost tab once more. */
+  async openAgain(lost: Page, address: string, seconds: number): Promise<Page> {
+    this.current = this.successorOf(lost)
+    if (this.current === lost) await this.replaceTab(address)
+    await this.visit(address, seconds)
+    return this.page
+  }
+
   /** Where the user is at work, nothing of the run stays. */
   async close(): Promise<void> {
     await Promise.all([...this.own].map(closeTab))
@@ -149,6 +166,7 @@ export class Tabs implements StepTabs {
     devtools.on('Target.targetCreated', onTarget)
     page.on('request', onRequest).on('requestfailed', onFailed).on('framenavigated', onNavigated)
     page.on('framedetached', onNavigated)
+    const data = new FetchedData(page)
     try {
       if (page !== this.current) await this.show(page)
       this.isActing = true
@@ -170,8 +188,10 @@ export class Tabs implements StepTabs {
       }
       for (const frame of navigated) await loaded(frame, timeLeft)
       if (tab || navigated.has(page.mainFrame())) await this.warnOfErrorPage()
+      else if (!page.isClosed()) await data.arrived()
     } finally {
       this.isActing = false
+      data.close()
       devtools.off('Target.targetCreated', onTarget)
       page.off('request', onRequest).off('requestfailed', onFailed).off('framenavigated', onNavigated)
       page.off('framedetached', onNavigated)
@@ -185,7 +205,7 @@ export class Tabs implements StepTabs {
     const address = page.url()
     return async () => {
       // The run has had to give it up.
-      if (page.isClosed()) return false
+      if (page.isClosed() || lossOf(page)) return false
       for (const tab of this.own) if (!tabs.has(tab)) await closeTab(tab)
       if (this.current !== page) await this.show(page)
       if (page.url() === address) return false
@@ -236,6 +256,7 @@ export class Tabs implements StepTabs {
     const lost = this.current
     this.current = await openTab(this.chrome, this.devtools)
     this.take(this.current)
+    this.successors.set(lost, this.current)
     this.own.delete(lost)
     await closeTab(lost)
     this.unreachable = address
@@ -279,7 +300,7 @@ export class Tabs implements StepTabs {
       .then(() => this.folder.add(download.suggestedFilename(), '下载的文件', path => download.saveAs(path)))
       .then(
         path => this.reporter.log(`已下载：${path}`),
-        error => this.reporter.warn(`下载失败：${reasonOf(error)}`),
+        error => this.reporter.warn(`“${download.suggestedFilename()}”下载失败：${reasonOf(error)}`),
       )
       .finally(() => this.downloads.delete(saving))
     this.downloads.add(saving)

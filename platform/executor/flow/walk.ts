@@ -5,7 +5,7 @@ import { countMatches } from '../../chrome/page-actions'
 import { EndRun, LeaveLoop, RunFailure } from './interruptions'
 import { isOnItem } from './loops'
 import { addressesOf } from './open-page'
-import type { RunContext } from './run-context'
+import { MissingElement, type RunContext } from './run-context'
 import { actionOf } from './step-actions'
 import { resolveText } from './texts'
 
@@ -20,6 +20,9 @@ export async function runFlow(steps: FlowStep[], run: RunContext): Promise<void>
   } catch (error) {
     if (!(error instanceof EndRun)) throw error
   }
+  // One empty cell says nothing; an empty column says that the page has changed.
+  for (const [name, xpath] of run.absentParts)
+    if (xpath) await run.attempt(`字段“${name}”`, () => Promise.reject(new MissingElement(xpath)))
   const { tabs, rows, firstMissing, firstLoss, reporter, localFiles } = run
   await run.attempt('下载', () => tabs.downloadsFinished(LAST_DOWNLOADS_SECONDS))
   if (tabs.hasAskedForFile && !localFiles.hasUploaded)

@@ -3,6 +3,7 @@ import { stringify } from 'csv-stringify/sync'
 import type { ResultRow } from '../../../common/apps/executor-contract'
 import { textOf } from '../../../common/apps/flow-steps'
 import type { FlowStep } from '../../../common/apps/step-kinds'
+import { asSpreadsheetText } from '../../../common/spreadsheet-text'
 import type { Task } from '../task-file'
 import { type ResultFolder, safeName } from './result-folder'
 
@@ -77,9 +78,7 @@ export class RowStore {
       record_delimiter: '\r\n',
       quoted_match: /[\r\n]/,
       quoted_empty: this.columns.length < 2,
-      // A spreadsheet program would carry out what a web page has written as a formula.
-      escape_formulas: true,
-      cast: { string: asCsvText },
+      cast: { string: asSpreadsheetText },
     }
     appendFileSync(this.csvPath, stringify(lines, format))
     this.written = this.all.length
@@ -90,10 +89,6 @@ export class RowStore {
     return this.columns.map(({ name }) => row[name] ?? '')
   }
 }
-
-/** A number with its sign, a telephone number and a row of dashes look like formulas, and are none. */
-const asCsvText = (text: string) =>
-  /^[+-](?:[+-]*|\d[\d, ]*(\.\d+)?%?)$/.test(text) ? { value: text, escape_formulas: false } : text
 
 const NUMBER_FORMS = new Map([
   ['int', /^-?\d{1,20}$/],

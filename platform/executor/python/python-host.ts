@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { EXECUTOR_ENVIRONMENT } from '../../../common/apps/executor-contract'
 import { isRecord } from '../../../common/is-record'
+import { findProgram } from '../../agent-program/find-program'
 import { commandEnvironment } from '../../child-environment'
 import { reasonOf } from '../../chrome/reason-of'
 import { RunFailure, within } from '../flow/interruptions'
@@ -26,6 +27,8 @@ interface Surroundings {
 }
 
 type Answer = { value?: unknown; fields?: unknown; error?: string }
+
+const noPython = () => new RunFailure('这个应用需要 Python 3，但本机没有找到。请安装后再运行')
 
 /** The one Python of a run. It starts with the first piece of code, and its `self` lasts to the end. */
 export class PythonHost {
@@ -76,7 +79,9 @@ export class PythonHost {
 
   private start(): ChildProcessWithoutNullStreams {
     const { folder, print } = this.surroundings
-    const interpreter = process.env[EXECUTOR_ENVIRONMENT.python] || 'python3'
+    // By its path: Windows looks for a mere name in the result folder first, and that one receives downloads.
+    const interpreter = process.env[EXECUTOR_ENVIRONMENT.python] || findProgram('python3', process.env)
+    if (!interpreter) throw noPython()
     const child = spawn(interpreter, ['-u', '-c', hostSource], {
       cwd: folder,
       env: { ...commandEnvironment(process.env), PYTHONIOENCODING: 'utf-8' },
@@ -87,7 +92,7 @@ export class PythonHost {
       this.child = undefined
       this.waiting?.reject(error)
     }
-    child.once('error', () => end(new RunFailure('这个应用需要 Python 3，但本机没有找到。请安装后再运行')))
+    child.once('error', () => end(noPython()))
     child.once('exit', () => end(new Error('Python 意外退出')))
     // Its end is told by the two above.
     child.stdin.on('error', () => {})

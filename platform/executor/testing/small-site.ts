@@ -20,9 +20,13 @@ const THINGS = `<title>杂物</title><h1 data-kind="big">标题<small>小字</sm
 <p id="said">无</p><iframe src="/frame"></iframe>`
 
 const ENDLESS = `<ul></ul><script>
-const more = () => document.querySelector('ul').insertAdjacentHTML('beforeend', '<li style="height:2000px">')
+let count = 0
+const more = () => {
+  const item = '<li style="height:2000px"><a href="/detail?n=' + ++count + '">货</a>'
+  document.querySelector('ul').insertAdjacentHTML('beforeend', item)
+}
 more()
-onscroll = () => document.querySelectorAll('li').length < 3 && more()
+onscroll = () => count < 3 && more()
 </script>`
 
 const TROUBLE = `<h1>麻烦</h1><input><button id="endless" onclick="for (;;);">忙</button>
@@ -38,6 +42,23 @@ let page = 1
 const turn = () => { if (page < 3) document.querySelector('li').textContent = '页' + ++page }
 </script>`
 
+/** An event on its greyed control would still turn the page. */
+const GREY = `<ul><li>页1<li>末1</ul><button onclick="turn(this)">下一页</button><script>
+let page = 1
+const turn = button => {
+  page++
+  for (const item of document.querySelectorAll('li')) item.textContent = item.textContent[0] + page
+  button.disabled = page === 3
+}
+</script>`
+
+const SEARCH = `<input onkeydown="if (event.key === 'Enter') search(this.value)"><p id="said"></p><script>
+const search = async word => { said.textContent = await (await fetch('/found?' + word)).text() }
+</script>`
+
+const TO_DO = `<ul>${['一', '二', '三', '四'].map(word => `<li><button onclick="done(this)">${word}</button>`).join('')}</ul>
+<p id="said"></p><script>const done = button => { said.append(button.innerText); button.parentNode.remove() }</script>`
+
 /** Of its thirty rows, only those in view are there. */
 const IN_VIEW = `<div id="box" style="height:200px;overflow:auto"><div style="height:1200px;position:relative"></div></div><script>
 const draw = () => {
@@ -51,14 +72,14 @@ box.onscroll = draw
 
 const XHTML = '<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>标题</h1><ul><li><a>一</a></li></ul></body></html>'
 
-/** The last of the three pages has no way on, or with `dead` one that leads nowhere. */
+/** The last of the three pages has no way on, or with `dead` one that leads nowhere, or with `round` one to the first. */
 function list(query: URLSearchParams): string {
   const page = Number(query.get('page') ?? 1)
   const rows = [2 * page - 1, 2 * page].map(
     number => `<li><a href="/detail?n=${number}">货${number}</a>${number % 2 ? '<i>新</i>' : ''}</li>`,
   )
-  query.set('page', String(page + 1))
-  const next = page < 3 ? `href="/list?${query}"` : query.has('dead') && 'href="javascript:"'
+  query.set('page', String(query.has('round') ? (page % 3) + 1 : page + 1))
+  const next = page < 3 || query.has('round') ? `href="/list?${query}"` : query.has('dead') && 'href="javascript:"'
   return `<ul>${rows.join('')}</ul>${next ? `<a id="next" ${next}>下一页</a>` : ''}`
 }
 
@@ -68,9 +89,14 @@ export async function startSmallSite(): Promise<{ url: string; close(): void }> 
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://site')
     if (pathname === '/silent') return undefined
     if (pathname === '/unhurried') return setTimeout(() => response.writeHead(503).end('<h1>Busy</h1>'), 16_000)
+    if (pathname === '/found') return setTimeout(() => response.end(`${[...query.keys()]}`), 700)
     if (pathname === '/dot.png') return response.writeHead(200, { 'content-type': 'image/png' }).end(DOT)
     if (pathname === '/file')
       return response.writeHead(200, { 'content-disposition': 'attachment; filename="report.txt"' }).end('内容')
+    if (pathname === '/cut') {
+      response.writeHead(200, { 'content-disposition': 'attachment; filename="a.txt"', 'content-length': 100 })
+      return response.write('x', () => response.destroy())
+    }
     if (pathname === '/xhtml') return response.writeHead(200, { 'content-type': 'application/xhtml+xml' }).end(XHTML)
     if (pathname === '/login') response.setHeader('set-cookie', 'user=xiaohe; Max-Age=3600')
     const cells = (number: number) => ['a', 'b', 'c', 'd'].map(cell => `<td>${cell}${number}</td>`).join('')
@@ -82,6 +108,9 @@ export async function startSmallSite(): Promise<{ url: string; close(): void }> 
       '/endless': () => ENDLESS,
       '/slow': () => SLOW,
       '/in-view': () => IN_VIEW,
+      '/grey': () => GREY,
+      '/search': () => SEARCH,
+      '/to-do': () => TO_DO,
       '/trouble': () => TROUBLE,
       '/login': () => '<h1>已登录</h1>',
       '/account': () => `<h1>${request.headers.cookie ?? '未登录'}</h1>`,

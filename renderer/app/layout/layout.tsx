@@ -28,7 +28,7 @@ const offerRestart = () =>
 export function Layout() {
   const { pathname } = useLocation()
   const navigate = useNavigate()
-  const [expanded, toggleSidebar] = useSidebarExpanded()
+  const { expanded, isNarrow, toggle: toggleSidebar } = useSidebarExpanded()
   const content = useRef<HTMLElement>(null)
   const isFlowEditor = pathname.startsWith('/taskFlowChart')
 
@@ -41,7 +41,11 @@ export function Layout() {
   useEffect(() => void content.current?.scrollTo(0, 0), [pathname])
 
   return (
-    <div className="window-fill flex flex-col overflow-hidden">
+    <div
+      className="window-fill flex flex-col overflow-hidden"
+      // Canvas and panels need their room beside each other.
+      style={isFlowEditor ? { minWidth: '60rem', minHeight: '36rem' } : undefined}
+    >
       <header className="window-drag flex h-9 shrink-0 items-center gap-1 pl-2">
         {!isFlowEditor && (
           <IconButton
@@ -58,14 +62,14 @@ export function Layout() {
           {drawsWindowControls && <WindowControls className="ml-1" />}
         </div>
       </header>
-      <div className="flex min-h-0 flex-1">
-        {!isFlowEditor && <LeftMenu expanded={expanded} />}
+      <div className="relative flex min-h-0 flex-1">
+        {!isFlowEditor && <LeftMenu expanded={expanded} onFold={isNarrow ? toggleSidebar : undefined} />}
         <main
           ref={content}
           className={cn(
             'min-w-0 flex-1 overflow-y-auto overflow-x-hidden bg-background',
             !isFlowEditor && 'mr-2 mb-2 rounded-xl border shadow-card',
-            !isFlowEditor && !expanded && 'ml-2',
+            !isFlowEditor && (isNarrow || !expanded) && 'ml-2',
           )}
         >
           <Outlet />

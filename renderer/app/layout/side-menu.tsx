@@ -12,18 +12,33 @@ const PRELOAD_AFTER = 800
 const topMenus = getMenus('top', leftMenuRouters)
 const bottomMenus = getMenus('bottom', leftMenuRouters)
 
-export function LeftMenu({ expanded }: { expanded: boolean }) {
+interface LeftMenuProps {
+  expanded: boolean
+  /** Given where the menu lies over the page. */
+  onFold?: () => void
+}
+
+export function LeftMenu({ expanded, onFold }: LeftMenuProps) {
   useEffect(() => {
     const timer = setTimeout(preloadAiSessionPage, PRELOAD_AFTER)
     return () => clearTimeout(timer)
   }, [])
-  return (
+  useEffect(() => {
+    if (!expanded || !onFold) return
+    const foldOnEscape = ({ key, defaultPrevented }: KeyboardEvent) => {
+      if (key === 'Escape' && !defaultPrevented) onFold()
+    }
+    window.addEventListener('keydown', foldOnEscape)
+    return () => window.removeEventListener('keydown', foldOnEscape)
+  }, [expanded, onFold])
+  const menu = (
     <nav
       aria-label="主导航"
       inert={!expanded}
       className={cn(
         'window-drag shrink-0 overflow-hidden transition-[width,opacity] duration-180 ease-out',
         expanded ? 'w-45' : 'w-0 opacity-0',
+        onFold && 'absolute inset-y-0 left-0 z-(--z-panel) overflow-y-auto rounded-r-xl bg-chrome shadow-layer',
       )}
     >
       <div className="flex h-full w-45 flex-col px-2 pb-2">
@@ -37,6 +52,12 @@ export function LeftMenu({ expanded }: { expanded: boolean }) {
         <AccountPopover />
       </div>
     </nav>
+  )
+  return (
+    <>
+      {menu}
+      {expanded && onFold && <div className="absolute inset-0 z-(--z-panel)" onPointerDown={onFold} />}
+    </>
   )
 }
 

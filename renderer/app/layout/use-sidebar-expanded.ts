@@ -1,6 +1,15 @@
-import { useState } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useLocation } from 'react-router'
 
 const STORAGE_KEY = 'drellis-app-sidebar-expanded'
+
+/** Here the page needs the whole width, as in a large zoom. */
+const narrowWindow = matchMedia('(max-width: 56rem)')
+
+const followWindow = (onChange: () => void) => {
+  narrowWindow.addEventListener('change', onChange)
+  return () => narrowWindow.removeEventListener('change', onChange)
+}
 
 function read() {
   try {
@@ -10,16 +19,25 @@ function read() {
   }
 }
 
-/** Whether the left menu is unfolded, and what flips it. The choice survives a restart. */
+/**
+ * Whether the left menu is unfolded, and what flips it. The choice survives a restart. In a narrow window the menu is
+ * folded; there it lies over the page, until something is chosen or pressed beside it.
+ */
 export function useSidebarExpanded() {
-  const [expanded, setExpanded] = useState(read)
+  const [isWanted, setWanted] = useState(read)
+  const [isOver, setOver] = useState(false)
+  const isNarrow = useSyncExternalStore(followWindow, () => narrowWindow.matches)
+  const { pathname } = useLocation()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has chosen a page wants to see it.
+  useEffect(() => setOver(false), [pathname, isNarrow])
   const toggle = () => {
-    setExpanded(!expanded)
+    if (isNarrow) return setOver(!isOver)
+    setWanted(!isWanted)
     try {
-      localStorage.setItem(STORAGE_KEY, JSON.stringify(!expanded))
+      localStorage.setItem(STORAGE_KEY, JSON.stringify(!isWanted))
     } catch (error) {
       console.warn('Save sidebar state error:', error)
     }
   }
-  return [expanded, toggle] as const
+  return { expanded: isNarrow ? isOver : isWanted, isNarrow, toggle }
 }

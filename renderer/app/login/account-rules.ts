@@ -12,13 +12,13 @@ export const passwordLoginRules = z.object({
     .string()
     .trim()
     .min(1, '请输入手机号或者邮箱')
-    .refine(text => isMobileNumber(text) || isEmail(text), '请输入有效的手机号或者邮箱'),
+    .refine(text => isMobileNumber(text) || isEmail(text), '请输入有效的 11 位手机号或者邮箱'),
   password: z.string().min(1, '请输入密码'),
   remember: z.boolean(),
 })
 
 export const codeLoginRules = z.object({
-  phone: z.string().trim().min(1, '请输入手机号').refine(isMobileNumber, '请输入有效的手机号'),
+  phone: z.string().trim().min(1, '请输入手机号').refine(isMobileNumber, '请输入有效的 11 位手机号，例如 13800138000'),
   messageCode: z.string().trim().min(1, '请输入验证码'),
 })
 

@@ -4,14 +4,15 @@ import { useEffect, useState } from 'react'
 import { Controller, useForm } from 'react-hook-form'
 import { useNavigate } from 'react-router'
 import { loginService } from '../../shell/cloud/account'
-import { Button, Checkbox } from '../../ui'
+import { Button, Checkbox, LateNote } from '../../ui'
 import { isMobileNumber, passwordLoginRules } from './account-rules'
 import { AuthInput } from './auth-input'
-import { finishSignIn } from './finish-sign-in'
 import { readRememberedLogin, readRememberedPassword, rememberLogin } from './remembered-login'
+import { SignIn } from './sign-in'
 
 export function EmailPasswordLoginForm() {
   const navigate = useNavigate()
+  const [attempt] = useState(() => new SignIn())
   const [remembered] = useState(readRememberedLogin)
   const { control, register, handleSubmit, getValues, setValue, formState } = useForm({
     resolver: zodResolver(passwordLoginRules),
@@ -28,7 +29,7 @@ export function EmailPasswordLoginForm() {
   const signIn = handleSubmit(async ({ email, password, remember }) => {
     try {
       const account = isMobileNumber(email) ? { phone: email } : { email }
-      if (!(await finishSignIn(await loginService({ ...account, password })))) return
+      if (!(await attempt.run({ ...account, password }, loginService))) return
       void navigate('/ai-workspaces', { replace: true })
       await rememberLogin({ email, remember }, remember ? password : undefined)
     } catch (error) {
@@ -68,6 +69,7 @@ export function EmailPasswordLoginForm() {
       <Button type="submit" variant="primary" className="mt-2 h-10" loading={isSubmitting}>
         登录
       </Button>
+      {isSubmitting && <LateNote>服务响应较慢，还在登录…</LateNote>}
     </form>
   )
 }

@@ -4,15 +4,16 @@ import { useState } from 'react'
 import { useForm } from 'react-hook-form'
 import { useNavigate } from 'react-router'
 import { phoneLoginService } from '../../shell/cloud/account'
-import { Button } from '../../ui'
+import { Button, LateNote } from '../../ui'
 import { codeLoginRules } from './account-rules'
 import { AuthInput } from './auth-input'
 import { CodeButton } from './code-button'
-import { finishSignIn } from './finish-sign-in'
+import { SignIn } from './sign-in'
 
 export function PhoneCodeLoginForm() {
   const navigate = useNavigate()
   const [codeNote, setCodeNote] = useState<string>()
+  const [attempt] = useState(() => new SignIn())
   const { register, handleSubmit, trigger, getValues, setFocus, formState } = useForm({
     resolver: zodResolver(codeLoginRules),
     defaultValues: { phone: '', messageCode: '' },
@@ -21,7 +22,7 @@ export function PhoneCodeLoginForm() {
 
   const signIn = handleSubmit(async login => {
     try {
-      if (await finishSignIn(await phoneLoginService(login))) void navigate('/ai-workspaces', { replace: true })
+      if (await attempt.run(login, phoneLoginService)) void navigate('/ai-workspaces', { replace: true })
     } catch (error) {
       // The client has told the user.
       console.error('Login error:', error)
@@ -64,6 +65,7 @@ export function PhoneCodeLoginForm() {
       <Button type="submit" variant="primary" className="mt-2 h-10" loading={isSubmitting}>
         登录
       </Button>
+      {isSubmitting && <LateNote>服务响应较慢，还在登录…</LateNote>}
     </form>
   )
 }

@@ -12,6 +12,9 @@ import { SourceTag } from './source-tag'
 import { useCornerRoom } from './use-corner-room'
 import { BAR_WIDTH, useDragPosition } from './use-drag-position'
 
+/** Above whatever must not be covered there. */
+const CORNER = { right: 20, bottom: 'anchor(--composer top, 20px)' }
+
 /** What runs and what waits, over all partners. There only while there is something to show. */
 export function GlobalRunningBar() {
   const state = usePageState(appExecutionStore)
@@ -28,7 +31,7 @@ export function GlobalRunningBar() {
       <section
         ref={panel}
         aria-label="运行中的应用"
-        style={{ width: BAR_WIDTH, ...(position ?? { right: 20, bottom: 20 }) }}
+        style={{ width: BAR_WIDTH, ...(position ?? CORNER) }}
         className="window-no-drag fixed z-(--z-panel) overflow-hidden rounded-lg border bg-background shadow-layer"
       >
         <header

@@ -3,10 +3,13 @@ import { useNavigate } from 'react-router'
 import { authStore } from '../../shell/account/auth-store'
 import { ensureServerManagedLlmConnection } from '../../shell/account/managed-llm'
 import { ensureDefaultDigitalHuman } from '../../shell/partner-creation/default-partner'
-import { Button } from '../../ui'
+import { Button, LateNote } from '../../ui'
 import { lazyViews } from '../lazy-views'
 import logo from '../pictures/logo.svg'
 import { AuthWindowHeader } from '../window/auth-window-header'
+
+/** A later one is awaited by the chat that needs it. */
+const LONGEST_WAIT_FOR_MODEL = 1_000
 
 /** Where the user goes at the start, or nowhere while the cloud cannot be asked. */
 type Way = '/login' | '/ai-workspaces' | 'unavailable'
@@ -37,13 +40,15 @@ export function InitPage() {
         className="window-drag flex flex-1 flex-col items-center justify-center gap-6 pb-9"
       >
         <img src={logo} alt="Korvane" width={72} height={72} draggable={false} />
-        {unavailable && (
+        {unavailable ? (
           <>
             <p className="text-base">无法连接服务，请检查网络后重试。</p>
             <Button variant="primary" onClick={() => setRetry(retry + 1)}>
               重试
             </Button>
           </>
+        ) : (
+          <LateNote>正在连接服务…</LateNote>
         )}
       </main>
     </div>
@@ -61,7 +66,8 @@ async function findWay(gate: AbortSignal, onAsked: () => void): Promise<Way> {
     const check = await authStore.fetchUserInfo()
     if (check === 'unavailable' || gate.aborted) return 'unavailable'
     if (check === 'expired') return await forgetLogin()
-    await ensureServerManagedLlmConnection({ source: 'app-init' })
+    const model = ensureServerManagedLlmConnection({ source: 'app-init' })
+    await Promise.race([model, new Promise(resolve => setTimeout(resolve, LONGEST_WAIT_FOR_MODEL))])
     // The login may have been refused while the connection was set up.
     if (authStore.state.sessionExpired) return await forgetLogin()
     ensureDefaultDigitalHuman().catch(error => console.error('[default-digital-human] 应用启动时自动创建失败:', error))

@@ -133,13 +133,15 @@ function Sender({ draft: name, text = '', ...props }: SenderProps) {
         cards={usePageState(draft, state => state.cards)}
         onAddCards={cards => draft.addCards(cards)}
         onRemoveCard={card => draft.removeCard(card)}
-        onSubmit={sent =>
-          draft.send(async () => {
-            if (sent.includes('失败')) throw new Error('网络不可用，消息没有发出')
-            appToast.success(sent)
-            return true
-          })
-        }
+        onSubmit={async sent => {
+          const written = draft.take()
+          if (sent.includes('失败')) {
+            draft.takeBack(written)
+            throw new Error('网络不可用，消息没有发出')
+          }
+          draft.noteGone(written)
+          appToast.success(sent)
+        }}
         onCancel={() => appToast.info('已停止')}
         selectedModelLabel={model}
         availableModels={MODELS}

@@ -5,6 +5,7 @@ import type { DigitalHumanSkillSummary } from '../../../common/digital-humans/bu
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
 import type { ArtifactView } from '../../conversation/artifacts/artifact-view'
 import { isTerminalTaskStatus } from '../../conversation/model/task-status'
+import { useSteadyHandler } from '../../conversation/panel/steady-handler'
 import type { AITask } from '../../shell/bridge/task-records'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
@@ -22,7 +23,7 @@ import { useInlinePicker } from './pickers/inline-picker'
 import { type ComposerApp, toAppAgentItems, toReferenceItems, toSkillItem } from './pickers/mention-items'
 import { buildSubmitOptions, type SubmitHandler, submitChatSenderContent } from './submit-content'
 
-type OpenTask = Pick<AITask, 'status' | 'sessionId'> | null | undefined
+type OpenTask = (Pick<AITask, 'status'> & Partial<Pick<AITask, 'sessionId'>>) | null | undefined
 
 export interface ChatSenderProps extends ComposerConnectors {
   /** The text with its mention tokens. Edits come from `onChange`; other text is drawn as it arrives. */
@@ -33,14 +34,14 @@ export interface ChatSenderProps extends ComposerConnectors {
   onAddCards: (cards: AttachmentCard[]) => void
   onRemoveCard: (card: AttachmentCard) => void
   /**
-   * Sends. It takes text and cards out of the composer at once, and gives them back when it finds that nothing was
-   * sent (`ChatDraft.send`). A failure that it rejects with is shown here.
+   * Sends. It takes text and cards out of the composer at once (`ChatDraft.take`), and brings them back when nothing was
+   * sent. A failure that it rejects with is shown here.
    */
   onSubmit: SubmitHandler
   /** Stops the running turn. */
   onCancel: () => void
-  /** A conversation is being started or loaded; nothing can be sent meanwhile. */
-  isLoading?: boolean
+  /** The turn waits for the user's answer, so Enter doesn't stop it. */
+  isAsked?: boolean
   /** The open conversation. */
   currentTask?: OpenTask
   selectedModelLabel: string
@@ -68,11 +69,16 @@ export const canResumeTask = (task: OpenTask): boolean => Boolean(task?.sessionI
 
 const NONE: readonly never[] = []
 
+/** Within this time, Enter without a new word is taken for the same press. */
+const SAME_PRESS_MS = 1000
+
 /** Where messages are written. */
 export function ChatSender(props: ChatSenderProps) {
-  const { value, cards, currentTask, disabled = false, isLoading = false, onChange, onCancel } = props
+  const { value, cards, currentTask, disabled = false, isAsked = false } = props
   const { sessionArtifacts = NONE, digitalHumanSkills = NONE, workspaceApps = NONE, runnableAgents = NONE } = props
   const editor = useRef<PromptEditorHandle>(null)
+  /** When a message was last sent or stopped; nothing has been typed since. */
+  const actedAt = useRef(Number.NEGATIVE_INFINITY)
   const [menuOpen, setMenuOpen] = useState(false)
   const [ownKnowledgeFirst, setOwnKnowledgeFirst] = useState(false)
   const [errorText, setErrorText] = useState('')
@@ -96,11 +102,22 @@ export function ChatSender(props: ChatSenderProps) {
 
   const running = currentTask?.status === 'running'
   const knowledgeFirst = props.localKnowledgeFirst ?? ownKnowledgeFirst
-  const canSubmit = !disabled && !isLoading && !files.isReading && (value.trim() !== '' || cards.length > 0)
+  const canSubmit = !disabled && !files.isReading && (value.trim() !== '' || cards.length > 0)
+
+  const removeCard = useSteadyHandler((card: AttachmentCard) => {
+    props.onRemoveCard(card)
+    editor.current?.focus()
+  })
+
+  const stop = () => {
+    actedAt.current = performance.now()
+    props.onCancel()
+  }
 
   const submit = async () => {
-    if (running) return onCancel()
+    if (running) return stop()
     if (!canSubmit) return
+    actedAt.current = performance.now()
     try {
       await submitChatSenderContent({
         text: editor.current?.getText() ?? value,
@@ -111,7 +128,6 @@ export function ChatSender(props: ChatSenderProps) {
           picker.close()
           setMenuOpen(false)
           setErrorText('')
-          onChange('')
         },
       })
     } catch (failure) {
@@ -124,8 +140,9 @@ export function ChatSender(props: ChatSenderProps) {
   const handleKey = (event: KeyboardEvent): boolean => {
     if (picker.handleKey(event)) return true
     if (event.key !== 'Enter' || event.shiftKey) return false
-    // A key that is held down would stop the turn that it has just started.
-    if (!event.repeat) void submit()
+    // Held down, or pressed twice out of habit, it would undo what it has just done.
+    const isEcho = event.repeat || event.timeStamp - actedAt.current < SAME_PRESS_MS
+    if (!isEcho && !(running && isAsked)) void submit()
     return true
   }
 
@@ -144,13 +161,7 @@ export function ChatSender(props: ChatSenderProps) {
           }}
         />
       )}
-      <AttachmentCards
-        cards={cards}
-        onRemove={card => {
-          props.onRemoveCard(card)
-          editor.current?.focus()
-        }}
-      />
+      <AttachmentCards cards={cards} onRemove={removeCard} />
       <PromptEditor
         ref={editor}
         value={value}
@@ -159,12 +170,15 @@ export function ChatSender(props: ChatSenderProps) {
         disabled={disabled}
         listId={picker.listId}
         activeRowId={picker.activeRowId}
-        onChange={onChange}
+        onChange={text => {
+          actedAt.current = Number.NEGATIVE_INFINITY
+          props.onChange(text)
+        }}
         onTrigger={picker.follow}
         onKeyDown={handleKey}
       />
       {errorText && (
-        <p role="alert" className="px-4 pb-1 text-destructive-text text-xs">
+        <p role="alert" className="max-h-20 overflow-y-auto px-4 pb-1 text-destructive-text text-xs">
           {errorText}
         </p>
       )}
@@ -206,7 +220,7 @@ export function ChatSender(props: ChatSenderProps) {
             size="md"
             className="rounded-full text-foreground [&_svg]:size-3"
             onClick={onlyFirstClick(() => {
-              onCancel()
+              stop()
               editor.current?.focus()
             })}
           />

@@ -1,27 +1,22 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { ChatDraft, draftOf } from './draft'
+import { keepDraft } from './kept-draft'
 
 describe('ChatDraft', () => {
-  it('is empty at once and stays so when the message was sent', async () => {
+  it('gives back text and files in front of newer ones, and a message that can be read only into an empty composer', () => {
     const draft = new ChatDraft()
-    draft.write('你好')
-    const sending = draft.send(async () => true)
-    expect(draft.state.text).toBe('')
-    draft.write('下一条')
-    expect(await sending).toBe(true)
-    expect(draft.state.text).toBe('下一条')
-  })
-
-  it.each([
-    ['nothing was sent', () => Promise.resolve(false)],
-    ['sending failed', () => Promise.reject(new Error('offline'))],
-  ])('puts the text back in front of newer text when %s', async (_, deliver) => {
-    const draft = new ChatDraft()
+    const card = (path: string) =>
+      ({ path, descriptor: { id: path, type: 'text', name: path, mimeType: '', size: 1 } }) as const
     draft.write('第一条')
-    const sending = draft.send(deliver).catch(() => {})
+    draft.addCards([card('/a')])
+    const written = draft.take()
+    expect(draft.state).toMatchObject({ text: '', cards: [] })
     draft.write('下一条')
-    await sending
-    expect(draft.state.text).toBe('第一条\n下一条')
+    draft.addCards([card('/b')])
+    draft.offerAgain(written)
+    expect(draft.state).toMatchObject({ text: '下一条', cards: [{ path: '/b' }] })
+    draft.takeBack(written)
+    expect(draft.state).toMatchObject({ text: '第一条\n下一条', cards: [{ path: '/a', isUsed: true }, { path: '/b' }] })
   })
 
   it('refers to a file in a line of its own', () => {
@@ -37,27 +32,38 @@ describe('ChatDraft', () => {
     }
   })
 
-  it('outlives the window until the message has arrived', async () => {
+  it('outlives the window with its files, as do messages that have not left', async () => {
     const stored = new Map<string, string>()
     vi.stubGlobal('localStorage', {
       getItem: (key: string) => stored.get(key) ?? null,
       setItem: (key: string, value: string) => stored.set(key, value),
       removeItem: (key: string) => stored.delete(key),
     })
-    vi.stubGlobal('window', { genericChannelBridge: { invoke: async (_channel: string, text: string) => text } })
+    const deleteSession = vi.fn(async () => {})
+    const inspectUploadFile = async (path: string) => ({ id: `new ${path}`, name: path })
+    vi.stubGlobal('window', {
+      genericChannelBridge: { invoke: async (_channel: string, text: string) => text },
+      aiApi: { inspectUploadFile, getSession: async (id: string) => ({ id, messages: [] }), deleteSession },
+    })
     onTestFinished(() => void vi.unstubAllGlobals())
     const draft = draftOf('kept')
+    await vi.waitFor(() => expect(stored.size).toBe(0))
     draft.write('第一条')
-    let arrive = (_isSent: boolean) => {}
-    const arrival = new Promise<boolean>(resolve => {
-      arrive = resolve
-    })
-    const sending = draft.send(() => arrival)
-    await vi.waitFor(() => expect([...stored.values()]).toEqual(['第一条']))
+    await draft.addFiles(['/a'])
+    const written = draft.take()
+    draft.noteConversation(written, 's1')
     draft.write('下一条')
-    arrive(true)
-    await sending
-    await vi.waitFor(() => expect([...stored.values()]).toEqual(['下一条']))
+    await draft.addFiles(['/b'])
+    const kept = () => JSON.parse([...stored.values()][0] ?? '{}')
+    await vi.waitFor(() => expect(kept()).toEqual({ text: '第一条\n下一条', paths: ['/a', '/b'], taskIds: ['s1'] }))
+
+    const next = new ChatDraft()
+    await keepDraft(next, 'kept')
+    const cards = [{ path: '/a' }, { path: '/b' }]
+    expect(next.state).toMatchObject({ text: '第一条\n下一条', cards })
+    expect(deleteSession).toHaveBeenCalledWith('s1')
+    draft.noteGone(written)
+    await vi.waitFor(() => expect(kept()).toEqual({ text: '下一条', paths: ['/b'], taskIds: [] }))
   })
 
   it('is one for each partner', () => {

@@ -3,14 +3,10 @@ import { getAiApi } from '../../shell/bridge/bridge'
 import { PageStore } from '../../shell/stores/page-store'
 import { type AttachmentCard, collectChatSenderAttachments, tellLeftOut } from './attachments/collect-attachments'
 import { CHIP_SPACE } from './editor/prompt-text'
-import { keepDraftText, type Words } from './kept-draft-text'
+import { type DraftState, keepDraft, type LeavingMessage, type Written } from './kept-draft'
 
 export const SCHEDULE_CONVERSATION_DRAFT =
   '我想创建一个定时任务，请帮我确认任务内容、执行时间，以及是否需要调用 APP；信息完整后请先展示任务摘要，等我确认后再创建。'
-
-interface DraftState extends Words {
-  cards: AttachmentCard[]
-}
 
 /**
  * What stands in the composer of one partner. It outlives the page, so a look at another one costs nothing. Whoever
@@ -53,27 +49,45 @@ export class ChatDraft extends PageStore<DraftState> {
     this.showCards(this.state.cards.filter(card => card.path !== path))
   }
 
-  /**
-   * Empties the composer at once and delivers. When `deliver` fails or says false, nothing was sent, and text and files
-   * come back in front of what was added meanwhile.
-   */
-  async send(deliver: () => Promise<boolean>): Promise<boolean> {
-    const { text, cards } = this.state
+  /** Empties the composer for a message. Until `noteGone` or `takeBack`, a reload brings it back. */
+  take(): Written {
+    const { text, cards, leaving } = this.state
+    const written: Written = { text, cards }
     this.set(next => {
       next.text = ''
       next.cards = []
-      next.leaving.push(text)
+      next.leaving = [...leaving, { written }]
     })
-    let sent = false
-    try {
-      sent = await deliver()
-    } finally {
-      if (!sent) this.giveBack(text, await inspectAgain(cards))
-      this.set(({ leaving }) => {
-        leaving.splice(leaving.indexOf(text), 1)
-      })
-    }
-    return sent
+    return written
+  }
+
+  /** A conversation has been made for it. Left alone, that would stay in the list, with nothing in it. */
+  noteConversation(written: Written, taskId: string) {
+    this.changeLeaving(written, known => [{ ...known, taskId }])
+  }
+
+  noteGone(written: Written) {
+    this.changeLeaving(written, () => [])
+  }
+
+  private changeLeaving(written: Written, change: (known: LeavingMessage) => LeavingMessage[]) {
+    const { leaving } = this.state
+    if (!leaving.some(known => known.written === written)) return
+    this.set(next => {
+      next.leaving = leaving.flatMap(known => (known.written === written ? change(known) : known))
+    })
+  }
+
+  /** Text and files stand in front of what was added meanwhile. */
+  takeBack(written: Written) {
+    this.noteGone(written)
+    this.putInFront(written.text)
+    this.showCards([...written.cards.map(card => ({ ...card, isUsed: true })), ...this.state.cards])
+  }
+
+  /** For a message that can be read in its conversation: nobody wants it in the middle of other words. */
+  offerAgain(written: Written) {
+    if (!this.state.text.trim() && this.state.cards.length === 0) this.takeBack(written)
   }
 
   /** Older words stand in front of newer ones. */
@@ -81,42 +95,30 @@ export class ChatDraft extends PageStore<DraftState> {
     this.write([text, this.state.text].filter(Boolean).join('\n'))
   }
 
-  private giveBack(text: string, cards: AttachmentCard[]) {
-    this.putInFront(text)
-    this.showCards([...cards, ...this.state.cards])
+  /** Files that were attached before; says which are gone. */
+  async addFiles(paths: readonly string[]) {
+    const inspectUploadFile = (path: string) => getAiApi().inspectUploadFile(path, { explicitSelection: true })
+    const collected = await collectChatSenderAttachments({ paths, inspectUploadFile })
+    this.showCards([...collected.added, ...this.state.cards])
+    tellLeftOut(collected)
   }
 
   /** One for each path. */
-  private showCards(cards: AttachmentCard[]) {
+  private showCards(cards: readonly AttachmentCard[]) {
     this.set(next => {
       next.cards = [...new Map(cards.map(card => [card.path, card])).values()]
     })
   }
 }
 
-/** A try may have used up the uploads, and the dialog's permission to read them is gone. */
-async function inspectAgain(cards: AttachmentCard[]): Promise<AttachmentCard[]> {
-  try {
-    const collected = await collectChatSenderAttachments({
-      paths: cards.map(({ path }) => path),
-      inspectUploadFile: path => getAiApi().inspectUploadFile(path, { explicitSelection: true }),
-    })
-    tellLeftOut(collected)
-    return collected.added
-  } catch {
-    // The next try that fails looks at them again.
-    return cards
-  }
-}
-
 const drafts = new Map<string, ChatDraft>()
 
-/** The same draft for a partner as long as the window lives. Its words outlive the window. */
+/** The same draft for a partner as long as the window lives. Its words and files outlive the window. */
 export function draftOf(wkpCode: string): ChatDraft {
   const known = drafts.get(wkpCode)
   if (known) return known
   const draft = new ChatDraft()
   drafts.set(wkpCode, draft)
-  void keepDraftText(draft, wkpCode)
+  void keepDraft(draft, wkpCode)
   return draft
 }

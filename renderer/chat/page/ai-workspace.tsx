@@ -41,7 +41,7 @@ const Waking = () => (
 )
 
 function Workspace({ chat }: { chat: PartnerChat }) {
-  const isNew = useIsNewConversation(chat.sending)
+  const isNew = useIsNewConversation()
   useNewConversationKey(chat)
   return (
     <div data-drop-host className="relative flex h-full min-h-0">
@@ -66,6 +66,9 @@ function StoreError() {
   return error && <ErrorNote className="mx-auto mb-2 w-[calc(100%-48px)] max-w-190">{error}</ErrorNote>
 }
 
+/** Dialogs hide all behind them from screen readers. */
+const isBehindDialog = () => Boolean(document.querySelector('[data-drop-host]')?.closest('[aria-hidden="true"]'))
+
 function useNewConversationKey(chat: PartnerChat) {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
@@ -73,7 +76,8 @@ function useNewConversationKey(chat: PartnerChat) {
       if (key.toLowerCase() !== 'n' || !(ctrlKey || metaKey) || shiftKey || altKey) return
       // Otherwise the browser below opens a window of its own.
       event.preventDefault()
-      if (useAITaskStore.getState().currentTask) chat.newConversation()
+      // What is open behind a dialog stays.
+      if (!isBehindDialog()) chat.newConversation()
     }
     window.addEventListener('keydown', press)
     return () => window.removeEventListener('keydown', press)

@@ -1,5 +1,5 @@
 import { CornerUpLeft } from 'lucide-react'
-import { useCallback, useEffect, useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { isArtifactAvailable } from '../../conversation/artifacts/artifact-view'
 import { WAITS_FOR_USER } from '../../conversation/model/process-label'
 import { useAITaskStore } from '../../conversation/store/task-store'
@@ -14,7 +14,9 @@ import { getLastUserQuestionText, toShortLine } from './model/conversation-label
 import { timelineOf } from './model/timeline'
 import type { PartnerChat } from './state/partner-chat'
 
-const WELCOME_PLACEHOLDER = '输入任务，/ 调用技能，@ 引用素材或产物...'
+/** Promises only what there is. A conversation that has not begun has no files of its own yet. */
+const welcomePlaceholder = (hasSkills: boolean, hasMaterials: boolean) =>
+  `${['输入任务', hasSkills && '/ 调用技能', hasMaterials && '@ 引用素材'].filter(Boolean).join('，')}...`
 
 /** The one composer of the page, with what stands above it. A draft survives the way from greeting to conversation. */
 export function ComposerArea({ chat, isNew }: { chat: PartnerChat; isNew: boolean }) {
@@ -27,8 +29,9 @@ export function ComposerArea({ chat, isNew }: { chat: PartnerChat; isNew: boolea
       className={cn(
         'mx-auto w-full max-w-202 shrink-0 px-6 pb-4 transition-[padding]',
         isNew && 'pt-6',
-        // The bar of running apps lies over the sidebar. Without one, it would cover the send button of a narrow window.
-        !hasSidebar && '@max-[82rem]:pb-[calc(var(--running-bar-height,-4px)+20px)]',
+        // The bar of running apps lies over the sidebar. Without one, it would cover the send button of a narrow window,
+        // and goes above this.
+        !hasSidebar && '@max-[82rem]:[anchor-name:--composer]',
       )}
     >
       {!isNew && (
@@ -37,22 +40,23 @@ export function ComposerArea({ chat, isNew }: { chat: PartnerChat; isNew: boolea
           <RunBar chat={chat} />
         </div>
       )}
-      <Composer chat={chat} placeholder={isNew ? WELCOME_PLACEHOLDER : undefined} />
+      <Composer chat={chat} isNew={isNew} />
     </div>
   )
 }
 
 function RunBar({ chat }: { chat: PartnerChat }) {
   const { runs, agents, sending } = chat
-  const visible = useAITaskStore(({ currentTask }) => currentTask?.status === 'running')
+  const isPreparing = useAITaskStore(({ preparing }) => preparing !== null)
+  const isRunning = useAITaskStore(({ currentTask }) => currentTask?.status === 'running')
   const label = useAITaskStore(({ currentTask }) =>
     getRunBarLabel(timelineOf(currentTask?.messages, runs.state.agentRuns, agents.state.agents)),
   )
   const isAsked = useAITaskStore(state => Boolean(state.permissionRequest || state.userInputRequest))
   return (
     <StickyRunBar
-      visible={visible}
-      label={isAsked ? WAITS_FOR_USER : label}
+      visible={isPreparing || isRunning}
+      label={isPreparing ? '正在准备…' : isAsked ? WAITS_FOR_USER : label}
       onStop={() => {
         void sending.interrupt()
         focusComposer()
@@ -83,19 +87,16 @@ function ContextLine({ chat }: { chat: PartnerChat }) {
   )
 }
 
-function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: string }) {
+function Composer({ chat, isNew }: { chat: PartnerChat; isNew: boolean }) {
   const { draft, sending, partner, agents, skills, connectors, materials, deliveries } = chat
   const kept = usePageState(materials, state => state.artifacts)
   const delivered = usePageState(deliveries, state => state.artifacts)
   const references = useMemo(() => [...kept, ...delivered.filter(isArtifactAvailable)], [kept, delivered])
+  const offeredSkills = usePageState(skills, state => state.skills)
   const status = useAITaskStore(({ currentTask }) => currentTask?.status)
   const sessionId = useAITaskStore(({ currentTask }) => currentTask?.sessionId)
-  const isSending = useAITaskStore(state => state.isSending)
-  const isOpening = useAITaskStore(state => state.isOpening)
-  const submit = useCallback(
-    (...message: Parameters<typeof sending.handleSubmit>) => draft.send(() => sending.handleSubmit(...message)),
-    [draft, sending],
-  )
+  const isPreparing = useAITaskStore(({ preparing }) => preparing !== null)
+  const isAsked = useAITaskStore(state => Boolean(state.permissionRequest || state.userInputRequest))
   return (
     <ChatSender
       value={usePageState(draft, state => state.text)}
@@ -103,12 +104,12 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
       cards={usePageState(draft, state => state.cards)}
       onAddCards={cards => draft.addCards(cards)}
       onRemoveCard={card => draft.removeCard(card)}
-      onSubmit={submit}
+      onSubmit={(...message) => sending.handleSubmit(...message)}
       onCancel={() => void sending.interrupt()}
-      // A further message can be stopped from its first moment on, a new conversation when it has its place.
-      isLoading={isOpening || isSending}
-      currentTask={status && sessionId ? { status: isSending ? 'running' : status, sessionId } : null}
-      placeholder={placeholder}
+      isAsked={isAsked}
+      // A message can be stopped from its first moment on.
+      currentTask={isPreparing ? { status: 'running', sessionId } : status && { status, sessionId }}
+      placeholder={isNew ? welcomePlaceholder(offeredSkills.length > 0, kept.length > 0) : undefined}
       selectedModelLabel={usePageState(partner, state => state.selectedModel)}
       availableModels={usePageState(partner, state => state.availableModels)}
       onModelChange={model => partner.selectModel(model)}
@@ -117,7 +118,7 @@ function Composer({ chat, placeholder }: { chat: PartnerChat; placeholder?: stri
       localKnowledgeFirst={usePageState(partner, state => state.localKnowledgeFirst)}
       onLocalKnowledgeFirstChange={enabled => partner.setLocalKnowledgeFirst(enabled)}
       sessionArtifacts={references}
-      digitalHumanSkills={usePageState(skills, state => state.skills)}
+      digitalHumanSkills={offeredSkills}
       workspaceApps={usePageState(partner, state => state.context?.apps)}
       runnableAgents={usePageState(agents, state => state.agents)}
       connectors={usePageState(connectors, state => state.sources)}

@@ -1,9 +1,10 @@
-import { useMemo } from 'react'
+import { useDeferredValue, useMemo } from 'react'
 import { isInterruptedTaskStatus, isTerminalTaskStatus } from '../../conversation/model/task-status'
 import { ConversationMessagePanel } from '../../conversation/panel/message-panel'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { usePageState } from '../../shell/stores/page-store'
 import { handleArtifactAddToDialog } from './artifact-actions'
+import { describePreparation } from './model/conversation-labels'
 import { placePresentedArtifactsInTimeline } from './model/presented-artifacts'
 import type { PartnerChat } from './state/partner-chat'
 import { useTimeline } from './use-open-conversation'
@@ -13,13 +14,13 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
   const { sending, partner, runs, skills, deliveries, previews } = chat
   const items = useTimeline(chat)
   const status = useAITaskStore(({ currentTask }) => currentTask?.status ?? 'running')
-  const isSending = useAITaskStore(state => state.isSending)
-  const outgoing = usePageState(sending, state => state.outgoing)
-  const isLoading = status === 'running' || isSending || outgoing !== null
+  const preparation = useAITaskStore(({ preparing }) => preparing && describePreparation(preparing))
+  const isLoading = status === 'running' || preparation !== null
   const partnerFolder = usePageState(partner, state => state.folder)
   const workingDirectory = useAITaskStore(({ currentTask }) => currentTask?.workingDirectory)
   const { respondToPermission, respondToUserInput } = useAITaskStore.getState()
-  const artifacts = usePageState(deliveries, state => state.artifacts)
+  // Many may come at once. Drawing them gives way to what the user does.
+  const artifacts = useDeferredValue(usePageState(deliveries, state => state.artifacts))
   const placements = useMemo(() => placePresentedArtifactsInTimeline({ artifacts, items }), [artifacts, items])
 
   return (
@@ -28,6 +29,7 @@ export function ConversationArea({ chat }: { chat: PartnerChat }) {
       className="[&>section]:[scrollbar-gutter:stable_both-edges]"
       items={items}
       isLoading={isLoading}
+      preparation={preparation ?? undefined}
       isTerminal={!isLoading && isTerminalTaskStatus(status)}
       isInterrupted={!isLoading && isInterruptedTaskStatus(status)}
       workspacePath={workingDirectory || partnerFolder}

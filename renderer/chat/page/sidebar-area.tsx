@@ -7,7 +7,6 @@ import { appToast } from '../../shell/feedback/toast'
 import { buildWorkspaceChatPath } from '../../shell/paths'
 import { usePageState } from '../../shell/stores/page-store'
 import { CapabilityPanel } from '../capabilities/capability-panel'
-import { focusComposer } from '../composer/focus-composer'
 import { buildAwaitingItems } from '../runs/awaiting-items'
 import { RunPanel } from '../runs/run-panel'
 import { ContextSidebar } from '../sidebar/context-sidebar'
@@ -28,6 +27,7 @@ export function SidebarArea({ chat }: { chat: PartnerChat }) {
   return (
     <ContextSidebar
       open={isSidebarOpen}
+      onClose={() => previews.setSidebarOpen(false)}
       capabilityPanel={<CapabilityPanel chat={chat} />}
       runPanel={<OpenRunPanel chat={chat} />}
       runBadgeCount={awaiting}
@@ -39,10 +39,7 @@ export function SidebarArea({ chat }: { chat: PartnerChat }) {
       onPreviewTabActivate={tabId => previews.activate(tabId)}
       onPreviewTabClose={tabId => previews.close(tabId)}
       onArtifactAddToDialog={artifact => handleArtifactAddToDialog(chat, artifact)}
-      onArtifactModifyInDialog={artifact => {
-        handleArtifactModifyInDialog(chat, artifact)
-        focusComposer()
-      }}
+      onArtifactModifyInDialog={artifact => handleArtifactModifyInDialog(chat, artifact)}
       onArtifactAddToMaterialLibrary={hasLibrary ? artifact => materials.add(artifact, sessionId) : undefined}
       onArtifactDelete={artifact => materials.remove(artifact)}
     />

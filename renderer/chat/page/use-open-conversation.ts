@@ -1,40 +1,24 @@
 import { useMemo } from 'react'
-import type { ConversationTimelineView } from '../../conversation/model/timeline-types'
-import { sanitizeUserVisibleMessageContent } from '../../conversation/model/user-text'
+import { buildConversationTimelineViews } from '../../conversation/model/timeline'
 import { useAITaskStore } from '../../conversation/store/task-store'
 import { usePageState } from '../../shell/stores/page-store'
 import { timelineOf } from './model/timeline'
 import type { PartnerChat } from './state/partner-chat'
-import type { OutgoingMessage, Sending } from './state/sending'
-
-/** The message that still waits for its place in the conversation on screen. */
-function useOutgoing(sending: Sending): OutgoingMessage | null {
-  const outgoing = usePageState(sending, state => state.outgoing)
-  const openId = useAITaskStore(({ currentTask }) => currentTask?.id)
-  return outgoing?.taskId === openId ? outgoing : null
-}
 
 /** Whether nothing has been said yet. */
-export function useIsNewConversation(sending: Sending): boolean {
-  const outgoing = useOutgoing(sending)
-  const isOpen = useAITaskStore(({ currentTask }) => currentTask !== null)
-  return !isOpen && !outgoing
-}
+export const useIsNewConversation = (): boolean =>
+  useAITaskStore(({ currentTask, preparing }) => currentTask === null && preparing === null)
 
 /** Whoever calls this draws again with each piece of an answer. */
-export function useTimeline({ sending, runs, agents }: Pick<PartnerChat, 'sending' | 'runs' | 'agents'>) {
+export function useTimeline({ runs, agents }: Pick<PartnerChat, 'runs' | 'agents'>) {
   const messages = useAITaskStore(({ currentTask }) => currentTask?.messages)
+  const prepared = useAITaskStore(({ preparing }) => (preparing?.isInternal ? undefined : preparing?.shown))
   const agentRuns = usePageState(runs, state => state.agentRuns)
   const runnableAgents = usePageState(agents, state => state.agents)
   const items = timelineOf(messages, agentRuns, runnableAgents)
-  const outgoing = useOutgoing(sending)
-  return useMemo(() => (outgoing ? [...items, toTimelineView(outgoing)] : items), [items, outgoing])
+  // It keeps its place when it is sent.
+  return useMemo(
+    () => (prepared ? [...items, ...buildConversationTimelineViews([prepared])] : items),
+    [items, prepared],
+  )
 }
-
-const toTimelineView = ({ text, timestamp }: OutgoingMessage): ConversationTimelineView => ({
-  id: `outgoing-${timestamp}`,
-  kind: 'user',
-  content: sanitizeUserVisibleMessageContent(text),
-  timestamp,
-  time: Date.parse(timestamp),
-})

@@ -15,16 +15,14 @@ export type WelcomeListType = 'agents' | 'apps'
 
 export interface WelcomeButtonProps {
   item: WelcomeItem
-  disabled: boolean
   onClick: () => void
 }
 
-export const WelcomeButton = ({ item, disabled, onClick }: WelcomeButtonProps) => (
+export const WelcomeButton = ({ item, onClick }: WelcomeButtonProps) => (
   <button
     type="button"
-    disabled={disabled}
     onClick={onClick}
-    className="group/start @container flex min-w-0 items-center gap-3 rounded-lg border bg-background px-3 py-2.5 text-left shadow-card transition-colors disabled:opacity-45 enabled:active:bg-pressed enabled:hover:bg-hover"
+    className="group/start @container flex min-w-0 items-center gap-3 rounded-lg border bg-background px-3 py-2.5 text-left shadow-card transition-colors hover:bg-hover active:bg-pressed"
   >
     <span className="flex size-8 shrink-0 items-center justify-center overflow-hidden rounded-md bg-foreground-5 text-muted-foreground [&>.lucide]:size-4">
       {item.picture}

@@ -6,13 +6,12 @@ export interface WelcomeCapabilityDialogProps {
   /** What it lists; closed without one. */
   type: WelcomeListType | undefined
   items: readonly WelcomeItem[]
-  disabled: boolean
   onClose: () => void
   onSelect: (item: WelcomeItem) => void
 }
 
 /** All agents or apps that a conversation can begin with. */
-export const WelcomeCapabilityDialog = ({ type, items, disabled, onClose, onSelect }: WelcomeCapabilityDialogProps) => (
+export const WelcomeCapabilityDialog = ({ type, items, onClose, onSelect }: WelcomeCapabilityDialogProps) => (
   <Dialog
     open={type !== undefined}
     onOpenChange={open => !open && onClose()}
@@ -24,7 +23,6 @@ export const WelcomeCapabilityDialog = ({ type, items, disabled, onClose, onSele
         <WelcomeButton
           key={item.key}
           item={item}
-          disabled={disabled}
           onClick={() => {
             onClose()
             onSelect(item)

@@ -1,7 +1,6 @@
 import { Bot } from 'lucide-react'
 import { useState } from 'react'
 import type { WorkspaceContextApp } from '../../../common/partners/profile'
-import { useAITaskStore } from '../../conversation/store/task-store'
 import { AppGlyph } from '../../shell/app-glyph'
 import { isRenderableAppIcon } from '../../shell/picture-address'
 import { usePageState } from '../../shell/stores/page-store'
@@ -20,7 +19,6 @@ const NO_APPS: WorkspaceContextApp[] = []
 export function WelcomeView({ chat }: { chat: PartnerChat }) {
   const agents = usePageState(chat.agents, state => state.agents)
   const apps = usePageState(chat.partner, state => state.context?.apps) ?? NO_APPS
-  const disabled = useAITaskStore(state => state.isSending)
   const [listType, setListType] = useState<WelcomeListType>()
   const start = ({ prompt }: WelcomeItem) => void chat.sending.sendPrompt(prompt)
 
@@ -45,18 +43,17 @@ export function WelcomeView({ chat }: { chat: PartnerChat }) {
     ),
   }
   const section = (type: WelcomeListType, title: string) => (
-    <Shortcuts title={title} items={lists[type]} disabled={disabled} onMore={() => setListType(type)} onStart={start} />
+    <Shortcuts title={title} items={lists[type]} onMore={() => setListType(type)} onStart={start} />
   )
 
   return (
     <div className="fade-in-0 mx-auto flex w-full max-w-202 animate-in flex-col gap-7 px-6 pt-6 duration-200">
-      <h1 className="text-balance text-center font-semibold text-2xl">Hola，有什么可以帮助您的吗?</h1>
+      <h2 className="text-balance text-center font-semibold text-2xl">Hola，有什么可以帮助您的吗?</h2>
       {section('agents', '点击使用智能体立即开始')}
       {section('apps', '点击使用应用立即开始处理')}
       <WelcomeCapabilityDialog
         type={listType}
         items={listType ? lists[listType] : []}
-        disabled={disabled}
         onClose={() => setListType(undefined)}
         onSelect={start}
       />
@@ -70,17 +67,16 @@ const AppPicture = ({ app }: { app: WorkspaceContextApp }) =>
 interface ShortcutsProps {
   title: string
   items: readonly WelcomeItem[]
-  disabled: boolean
   onMore: () => void
   onStart: (item: WelcomeItem) => void
 }
 
-function Shortcuts({ title, items, disabled, onMore, onStart }: ShortcutsProps) {
+function Shortcuts({ title, items, onMore, onStart }: ShortcutsProps) {
   if (items.length === 0) return null
   return (
     <section aria-label={title}>
       <header className="mb-2 flex h-6 items-center justify-between px-1 text-muted-foreground">
-        <h2>{title}</h2>
+        <h3>{title}</h3>
         {items.length > SHOWN && (
           <Button variant="link" onClick={onMore}>
             更多
@@ -90,7 +86,7 @@ function Shortcuts({ title, items, disabled, onMore, onStart }: ShortcutsProps) 
       {/* Three in a row, or as many as can be read. */}
       <div className="grid grid-cols-[repeat(auto-fill,minmax(max(30%,8.5rem),1fr))] gap-3">
         {items.slice(0, SHOWN).map(item => (
-          <WelcomeButton key={item.key} item={item} disabled={disabled} onClick={() => onStart(item)} />
+          <WelcomeButton key={item.key} item={item} onClick={() => onStart(item)} />
         ))}
       </div>
     </section>

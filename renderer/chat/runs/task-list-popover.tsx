@@ -1,5 +1,5 @@
 import { ChevronRight, Inbox, SquarePen, Trash2 } from 'lucide-react'
-import { type ReactElement, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactElement, useRef, useState } from 'react'
 import { Badge, Button, cn, EmptyState, IconButton, Popover } from '../../ui'
 import { focusComposer } from '../composer/focus-composer'
 import { groupTaskEntries, type TaskGroup, type TaskListEntry, type TaskListGroup } from './task-entries'
@@ -27,7 +27,12 @@ export function TaskListPopover(props: TaskListPopoverProps) {
   const { open, onOpenChange, entries, activeId, attentionOnly, onAttentionOnlyChange, trigger } = props
   const [collapsed, setCollapsed] = useState<ReadonlySet<TaskGroup>>(new Set(DEFAULT_COLLAPSED_GROUPS))
   const [armedId, setArmedId] = useState<string>()
+  const [focusedId, setFocusedId] = useState<string>()
   const groups = open ? groupTaskEntries(entries, attentionOnly) : []
+  const isExpanded = ({ name }: TaskListGroup) => attentionOnly || !collapsed.has(name)
+  const drawnIds = groups.filter(isExpanded).flatMap(group => group.entries.map(({ id }) => id))
+  /** Tab stops at one row; the arrow keys lead to the others. */
+  const tabStopId = [focusedId, activeId].find(id => id && drawnIds.includes(id)) ?? drawnIds[0]
   const unread = entries.filter(entry => entry.unread).length
   const hasChosen = useRef(false)
   const change = (next: boolean) => {
@@ -56,6 +61,7 @@ export function TaskListPopover(props: TaskListPopoverProps) {
       trigger={trigger}
       className="flex max-h-[60vh] flex-col p-0"
       contentProps={{
+        onKeyDown: pressListKey,
         onCloseAutoFocus: event => {
           if (!hasChosen.current) return
           event.preventDefault()
@@ -86,7 +92,7 @@ export function TaskListPopover(props: TaskListPopoverProps) {
           <Group
             key={group.name}
             group={group}
-            expanded={attentionOnly || !collapsed.has(group.name)}
+            expanded={isExpanded(group)}
             onToggle={() => toggle(group.name)}
             renderRow={entry => (
               <Row
@@ -94,6 +100,8 @@ export function TaskListPopover(props: TaskListPopoverProps) {
                 entry={entry}
                 active={entry.id === activeId}
                 armed={entry.id === armedId}
+                isTabStop={entry.id === tabStopId}
+                onFocus={() => setFocusedId(entry.id)}
                 onOpen={() => choose(() => props.onSelect(entry.id))}
                 onArm={() => setArmedId(entry.id)}
                 onDelete={() => {
@@ -109,6 +117,30 @@ export function TaskListPopover(props: TaskListPopoverProps) {
   )
 }
 
+/** Arrow keys go from row to row, and the Delete key presses the row's button for that. */
+function pressListKey(event: KeyboardEvent<HTMLElement>) {
+  const { key, currentTarget, repeat } = event
+  const rows = [...currentTarget.querySelectorAll<HTMLElement>('[data-list-row]')]
+  const focused = document.activeElement
+  const row = focused?.closest('li')
+  const place = rows.findIndex(each => each === focused || row?.contains(each))
+  const moves = new Map([
+    ['ArrowDown', place + 1],
+    ['ArrowUp', Math.max(place - 1, 0)],
+    ['Home', 0],
+    ['End', rows.length - 1],
+  ])
+  const next = moves.get(key)
+  const remove = key === 'Delete' ? row?.querySelector<HTMLElement>('[data-list-delete]') : undefined
+  if (next === undefined && !remove) return
+  event.preventDefault()
+  if (next !== undefined) rows[next]?.focus()
+  else if (!repeat) {
+    remove?.focus()
+    remove?.click()
+  }
+}
+
 interface GroupProps {
   group: TaskListGroup
   expanded: boolean
@@ -120,6 +152,7 @@ const Group = ({ group, expanded, onToggle, renderRow }: GroupProps) => (
   <section aria-label={group.name}>
     <button
       type="button"
+      data-list-row
       aria-expanded={expanded}
       onClick={onToggle}
       className="flex h-7 w-full items-center gap-1 rounded-md px-1.5 text-muted-foreground text-xs transition-colors hover:text-foreground"
@@ -146,17 +179,20 @@ interface RowProps {
   active: boolean
   /** The next click deletes it. */
   armed: boolean
+  isTabStop: boolean
+  onFocus: () => void
   onOpen: () => void
   onArm: () => void
   onDelete: () => void
 }
 
-function Row({ entry, active, armed, onOpen, onArm, onDelete }: RowProps) {
+function Row({ entry, active, armed, isTabStop, onFocus, onOpen, onArm, onDelete }: RowProps) {
   const { tags, timeLabel, status, source, unread } = entry
   const title = entry.title || '新任务'
   const StatusIcon = status.icon
   return (
     <li
+      onFocus={onFocus}
       className={cn(
         'group/row flex items-center rounded-md transition-colors',
         active ? 'bg-brand/7' : 'focus-within:bg-hover hover:bg-hover',
@@ -164,6 +200,9 @@ function Row({ entry, active, armed, onOpen, onArm, onDelete }: RowProps) {
     >
       <button
         type="button"
+        data-list-row
+        tabIndex={isTabStop ? 0 : -1}
+        aria-keyshortcuts="Delete"
         aria-current={active || undefined}
         onClick={onOpen}
         className="flex min-w-0 flex-1 items-start gap-2 rounded-md py-1.5 pl-2 text-left"
@@ -196,15 +235,21 @@ function Row({ entry, active, armed, onOpen, onArm, onDelete }: RowProps) {
       <Button
         variant="ghost"
         size="sm"
+        data-list-delete
+        tabIndex={-1}
         aria-label={armed ? '确认删除' : `删除 ${title}`}
         title={armed ? undefined : '删除'}
         className={cn(
           'mr-1 focus-visible:opacity-100 group-focus-within/row:opacity-100 group-hover/row:opacity-100',
           armed ? 'text-destructive-text enabled:hover:bg-destructive/8' : 'px-1.5 text-muted-foreground opacity-0',
         )}
-        onClick={({ detail }) => {
-          if (!armed) onArm()
-          else if (detail < 2) onDelete()
+        onClick={({ detail, currentTarget }) => {
+          if (!armed) return onArm()
+          if (detail >= 2) return
+          const row = currentTarget.closest('li')
+          const neighbour = row?.nextElementSibling ?? row?.previousElementSibling
+          neighbour?.querySelector<HTMLElement>('[data-list-row]')?.focus()
+          onDelete()
         }}
       >
         {armed ? '确认删除' : <Trash2 />}

@@ -12,6 +12,7 @@ import { type SidebarView, ViewTabs } from './view-tabs'
 
 export interface ContextSidebarProps extends SidebarArtifactActions {
   open: boolean
+  onClose: () => void
   /** A panel that is not given has no tab. This one scrolls by itself. */
   capabilityPanel?: ReactNode
   runPanel?: ReactNode
@@ -32,7 +33,11 @@ export interface ContextSidebarProps extends SidebarArtifactActions {
 export function ContextSidebar(props: ContextSidebarProps) {
   const { open, capabilityPanel, runPanel, runBadgeCount = 0, sessionArtifacts, previewTabs } = props
   const frame = useRef<HTMLElement>(null)
-  const { columnWidth, isDragging, isFullscreen, setFullscreen, handleEvents } = useSidebarFrame(frame, open)
+  const { columnWidth, width, isOver, isDragging, isFullscreen, setFullscreen, handleEvents } = useSidebarFrame(
+    frame,
+    open,
+    props.onClose,
+  )
   const previewed = previewTabs.find(({ id }) => id === props.activePreviewTabId)
   const [view, pick] = useView(capabilityPanel ? 'capability' : 'outputs', sessionArtifacts.length > 0, previewed)
   const views = (['capability', 'run', 'outputs'] as const).filter(
@@ -54,9 +59,11 @@ export function ContextSidebar(props: ContextSidebarProps) {
           'absolute inset-y-0 right-0 z-20 bg-background',
           glide,
           !isFullscreen && 'border-l',
+          // The page's own header stays free, with the button that closes it.
+          isOver && !isFullscreen && 'top-12 rounded-tl-xl border-t shadow-layer',
           !open && 'opacity-0',
         )}
-        style={{ width: isFullscreen ? '100%' : columnWidth }}
+        style={{ width: isFullscreen ? '100%' : width }}
       >
         {open && !isFullscreen && (
           <hr

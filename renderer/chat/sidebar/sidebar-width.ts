@@ -4,6 +4,10 @@ const SIDEBAR_WIDTH_MAX = 1200
 const SIDEBAR_WIDTH_DEFAULT = 380
 const MIN_MAIN_CONTENT_WIDTH = 480
 
+/** In a narrower row the sidebar lies over the conversation. One that is not drawn has no width. */
+export const hasRoomForSidebar = (rowWidth: number): boolean =>
+  rowWidth === 0 || rowWidth >= MIN_MAIN_CONTENT_WIDTH + SIDEBAR_WIDTH_MIN
+
 export const clampSidebarWidth = (width: number, limit = SIDEBAR_WIDTH_MAX): number =>
   Math.max(SIDEBAR_WIDTH_MIN, Math.min(width, limit))
 

@@ -1,5 +1,11 @@
-import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react'
-import { calculateMaxSidebarWidth, clampSidebarWidth, readStoredWidth, writeStoredWidth } from './sidebar-width'
+import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import {
+  calculateMaxSidebarWidth,
+  clampSidebarWidth,
+  hasRoomForSidebar,
+  readStoredWidth,
+  writeStoredWidth,
+} from './sidebar-width'
 
 interface Drag {
   startX: number
@@ -8,11 +14,16 @@ interface Drag {
   limit: number
 }
 
-/** Width and full screen of the sidebar, whose parent is the row that it shares with the conversation. */
-export function useSidebarFrame(frame: RefObject<HTMLElement | null>, open: boolean) {
+/**
+ * Width and full screen of the sidebar, whose parent is the row that it shares with the conversation. Where both have no
+ * room beside each other, it closes, and lies over the conversation when it is opened again.
+ */
+export function useSidebarFrame(frame: RefObject<HTMLElement | null>, open: boolean, onClose: () => void) {
   const [width, setWidth] = useState(readStoredWidth)
   const [drag, setDrag] = useState<Drag>()
   const [isFullscreen, setFullscreen] = useState(false)
+  const [isOver, setOver] = useState(false)
+  const close = useEffectEvent(onClose)
   if (isFullscreen && !open) setFullscreen(false)
 
   useLayoutEffect(() => {
@@ -21,10 +32,15 @@ export function useSidebarFrame(frame: RefObject<HTMLElement | null>, open: bool
     const observer = new ResizeObserver(() => {
       const limit = calculateMaxSidebarWidth(row.clientWidth)
       setWidth(before => Math.min(before, limit))
+      setOver(!hasRoomForSidebar(row.clientWidth))
     })
     observer.observe(row)
     return () => observer.disconnect()
   }, [frame, isFullscreen])
+
+  useLayoutEffect(() => {
+    if (isOver) close()
+  }, [isOver])
 
   useEffect(() => {
     if (!drag) writeStoredWidth(width)
@@ -32,21 +48,25 @@ export function useSidebarFrame(frame: RefObject<HTMLElement | null>, open: bool
 
   useEffect(() => {
     const sidebar = frame.current
-    if (!sidebar || !isFullscreen) return
+    if (!sidebar || !open || !(isFullscreen || isOver)) return
     const life = new AbortController()
     const { signal } = life
     const leaveOnEscape = ({ key, defaultPrevented }: KeyboardEvent) => {
       // A menu or dialog above has used it.
-      if (key === 'Escape' && !defaultPrevented) setFullscreen(false)
+      if (key !== 'Escape' || defaultPrevented) return
+      if (isFullscreen) setFullscreen(false)
+      else close()
     }
     // Nobody should write into a conversation that is covered.
     const uncoverFocus = ({ target }: FocusEvent) => {
-      if (target instanceof Node && !sidebar.contains(target)) setFullscreen(false)
+      if (!(target instanceof HTMLElement) || sidebar.contains(target)) return
+      setFullscreen(false)
+      if (isOver && target.isContentEditable) close()
     }
     window.addEventListener('keydown', leaveOnEscape, { signal })
     sidebar.parentElement?.addEventListener('focusin', uncoverFocus, { signal })
     return () => life.abort()
-  }, [frame, isFullscreen])
+  }, [frame, open, isFullscreen, isOver])
 
   const handleEvents = {
     onPointerDown(event: PointerEvent) {
@@ -63,8 +83,10 @@ export function useSidebarFrame(frame: RefObject<HTMLElement | null>, open: bool
   }
 
   return {
-    /** The room that it takes from the conversation, also while it lies over it. */
-    columnWidth: open ? `min(${width}px, 50%)` : '0px',
+    /** The room that it takes from the conversation, also in full screen. */
+    columnWidth: open && !isOver ? `min(${width}px, 50%)` : '0px',
+    width: open ? `min(${width}px, ${isOver ? '100%' : '50%'})` : '0px',
+    isOver,
     isDragging: drag !== undefined,
     isFullscreen,
     setFullscreen,

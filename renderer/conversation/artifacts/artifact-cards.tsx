@@ -1,5 +1,5 @@
 import { ChevronRight, Image, Maximize2 } from 'lucide-react'
-import type { ReactElement } from 'react'
+import { memo, type ReactElement } from 'react'
 import { cn, Tooltip } from '../../ui'
 import { readArtifactThumbnail } from './artifact-files'
 import { ArtifactContextMenu, type ArtifactHandler } from './artifact-menu'
@@ -19,7 +19,13 @@ export interface ArtifactCardProps {
 const cardLook =
   'rounded-lg border bg-background text-left shadow-card transition-colors enabled:hover:bg-foreground-3 enabled:active:bg-foreground-5 disabled:pointer-events-none disabled:opacity-60'
 
-export function SessionArtifactCard({ artifact, onClick, ...place }: ArtifactCardProps) {
+// Each file that arrives gives the strip a new list, which may be hundreds long.
+
+export const SessionArtifactCard = memo(function SessionArtifactCard({
+  artifact,
+  onClick,
+  ...place
+}: ArtifactCardProps) {
   const { kind, title, relativePath, subtitle } = artifact
   const name = getArtifactDisplayTitle(artifact)
   const label = getArtifactBadgeLabel(kind)
@@ -41,9 +47,13 @@ export function SessionArtifactCard({ artifact, onClick, ...place }: ArtifactCar
       </button>
     </CardPlace>
   )
-}
+})
 
-export function SessionImageArtifactCard({ artifact, onClick, ...place }: ArtifactCardProps) {
+export const SessionImageArtifactCard = memo(function SessionImageArtifactCard({
+  artifact,
+  onClick,
+  ...place
+}: ArtifactCardProps) {
   const name = getArtifactDisplayTitle(artifact)
   const { loading, value, error } = useArtifactRead(artifact, readArtifactThumbnail)
   const Sign = error === undefined ? Maximize2 : ChevronRight
@@ -69,7 +79,7 @@ export function SessionImageArtifactCard({ artifact, onClick, ...place }: Artifa
       </button>
     </CardPlace>
   )
-}
+})
 
 interface CardPlaceProps extends Omit<ArtifactCardProps, 'onClick'> {
   hint: string

@@ -22,7 +22,7 @@ export function SessionArtifactHtmlOverlay({
   loading,
   error,
 }: SessionArtifactHtmlOverlayProps) {
-  const pictures = useNetworkPictures()
+  const pictures = useNetworkPictures(content)
   return (
     <PreviewFrame
       open={open}
@@ -32,7 +32,7 @@ export function SessionArtifactHtmlOverlay({
       title={title}
       actions={
         <>
-          <LoadPicturesButton pictures={pictures} html={content} />
+          <LoadPicturesButton pictures={pictures} />
           <Button
             variant="ghost"
             size="sm"
@@ -53,7 +53,7 @@ export function SessionArtifactHtmlOverlay({
       ) : error ? (
         <ErrorNote className="m-auto max-w-120 pr-4">{error}</ErrorNote>
       ) : (
-        <SandboxedFrame html={content} title={title} networkPictures={pictures.areShown} className="flex-1" />
+        <SandboxedFrame html={content} title={title} pictureHosts={pictures.hosts} className="flex-1" />
       )}
     </PreviewFrame>
   )

@@ -124,16 +124,16 @@ function Media({ artifact }: { artifact: ArtifactView }) {
 }
 
 function WebPage({ html, title, onEscape }: { html: string; title: string; onEscape: () => void }) {
-  const pictures = useNetworkPictures()
+  const pictures = useNetworkPictures(html)
   return (
     <>
       <div className="flex justify-end border-b px-2 py-1 empty:hidden">
-        <LoadPicturesButton pictures={pictures} html={html} />
+        <LoadPicturesButton pictures={pictures} />
       </div>
       <SandboxedFrame
         html={html}
         title={title}
-        networkPictures={pictures.areShown}
+        pictureHosts={pictures.hosts}
         onEscape={onEscape}
         className="min-h-0 flex-1"
       />

@@ -1,8 +1,9 @@
 import { ChevronRight, FileText, Wrench } from 'lucide-react'
 import { useState } from 'react'
+import { showHiddenCharacters } from '../../../common/shown-text'
 import type { TaskPermissionRequest } from '../../shell/bridge/task-records'
 import { Badge, Button, Checkbox, cn } from '../../ui'
-import { getFriendlyPermissionCopy, getRequestTarget, showHiddenCharacters } from './permission-texts'
+import { getFriendlyPermissionCopy, getRequestTarget } from './permission-texts'
 import { useAnswer } from './use-answer'
 
 export interface PermissionCardProps {

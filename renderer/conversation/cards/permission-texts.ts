@@ -81,10 +81,3 @@ export const getRequestTarget = ({
   filePath || readTarget(reason) || question || toolName || '未提供目标'
 
 const readTarget = (reason = ''): string | undefined => /(?:Target|目标)\s*[:：]\s*([^\r\n]*)/.exec(reason)?.[1]?.trim()
-
-/** Direction marks and invisible characters as escapes, or the user would approve another text than runs. */
-export const showHiddenCharacters = (text: string): string =>
-  text.replace(/(?![ \t\n])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu, character => {
-    const code = character.codePointAt(0) ?? 0
-    return `\\u{${code.toString(16).toUpperCase().padStart(4, '0')}}`
-  })

@@ -185,6 +185,7 @@ describe('the line that stands for the steps', () => {
     ['思考中 · 3s', { items: [item('thought', { content: 'Hm', isPending: true })] }],
     ['思考：Hm hm', { items: [item('thought', { content: 'Hm \n hm' })] }],
     ['准备下一步 · 3s', { items: [group([item('tool', { status: 'success' })])] }],
+    ['正在连接“邮箱”… · 3s', { items: [item('system', { status: 'loading', content: '正在连接“邮箱”…' })] }],
     ['等待模型下一步 · 3s', { items: [item('system', { status: 'abort' })] }],
     ['思考与工具调用', { isLoading: false }],
     ['数字伙伴 APP 路由 (2步)', { isLoading: false, items: [group([running, running], 'workspace')] }],

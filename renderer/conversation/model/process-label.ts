@@ -19,6 +19,8 @@ interface RuntimePreviewInput {
   isLoading: boolean
   /** The turn goes on when the user has answered. */
   isAsked?: boolean
+  /** What the message waits for before it is sent. No model knows of it yet. */
+  preparation?: string
 }
 
 /** Nothing is done meanwhile, however long it takes. */
@@ -112,11 +114,15 @@ export function getPendingLabel(elapsedSeconds: number): string {
 }
 
 export function getRuntimePreviewState(input: RuntimePreviewInput): RuntimePreviewState {
-  const { items = [], hasAssistantContent, elapsedSeconds, isLoading, isAsked } = input
+  const { items = [], hasAssistantContent, elapsedSeconds, isLoading, isAsked, preparation } = input
   const phase = deriveRuntimePhase(items, hasAssistantContent, isLoading)
   const runningTools = getRunningToolNames(items)
   const [words, isTimed] =
-    isLoading && isAsked ? [WAITS_FOR_USER, false] : describePhase(phase, items, runningTools, elapsedSeconds)
+    isLoading && preparation
+      ? [preparation, true]
+      : isLoading && isAsked
+        ? [WAITS_FOR_USER, false]
+        : describePhase(phase, items, runningTools, elapsedSeconds)
   if (!isTimed) return { phase, runningTools, words, label: words }
   return { phase, runningTools, words, seconds: elapsedSeconds, label: `${words} · ${elapsedSeconds}s` }
 }
@@ -143,6 +149,9 @@ function describePhase(
       if (latest?.kind === 'reasoning' || latest?.kind === 'thought') {
         const text = isBeingWritten(latest) ? undefined : getVisibleText(plainStart(latest.content))
         return text ? [`思考：${text}`, false] : ['思考中', true]
+      }
+      if (latest?.kind === 'system' && latest.content && getActivityStatus(latest) === 'running') {
+        return [latest.content, true]
       }
       return [latest && getActivityStatus(latest) === 'completed' ? '准备下一步' : '等待模型下一步', true]
     }

@@ -4,7 +4,7 @@ import { buildAgentRunTrackerViews } from './agent-run-views'
 import { formatToolDisplayTitle } from './file-tool-title'
 import { getVisibleText, summarizeToolContent } from './short-text'
 import type { ConversationTimelineView, TimelineItemKind } from './timeline-types'
-import { isHiddenMainTimelineTool } from './tool-names'
+import { isHiddenMainTimelineTool, isWrittenForModel } from './tool-names'
 import { sanitizeUserVisibleMessageContent } from './user-text'
 
 /**
@@ -90,7 +90,10 @@ function describeTool(message: AITaskMessage): Partial<ConversationTimelineView>
     toolDisplayMeta,
     status,
     title: formatToolDisplayTitle({ displayName: toolName, canonicalToolName, fallback: toolName, output: result }),
-    description: result && summarizeToolContent(result),
+    description:
+      result && !isWrittenForModel(canonicalToolName || toolName || '', result)
+        ? summarizeToolContent(result)
+        : undefined,
     content: result,
     error: status === 'error' ? getVisibleText(message.content, LONGEST_ERROR) : undefined,
   }

@@ -51,6 +51,13 @@ export function localizeToolDisplayName(toolName: string | undefined): string | 
 
 export const hasCjkText = (text: string): boolean => /[\u3400-\u9fff]/.test(text)
 
+/** What these answer is our own text, in English for the model, and not something that they have found for the user. */
+const ANSWERS_MODEL =
+  /^(?:mcp__(?:session|workspace)__\w+|TodoWrite|Write|Edit|MultiEdit|NotebookEdit|Skill|KillShell)$/
+
+export const isWrittenForModel = (toolName: string, result: string): boolean =>
+  ANSWERS_MODEL.test(toolName) && !hasCjkText(result)
+
 /** The partner looks for the right app before it does anything. The user only sees what comes of it. */
 export const isWorkspacePlanningTool = (toolName: string): boolean =>
   /(?:^|_)workspace_app_(?:route|recommend)$/.test(toolName)

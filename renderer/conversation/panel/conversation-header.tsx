@@ -12,7 +12,9 @@ export function ConversationHeader({ header }: ConversationHeaderProps) {
   const share = getContextShare(header.tokenUsage)
   return (
     <div className="flex min-w-0 flex-1 items-center gap-3">
-      <EllipsisText className="flex-1 font-medium text-base">{header.agentName}</EllipsisText>
+      <h1 className="min-w-0 flex-1 font-medium text-base">
+        <EllipsisText>{header.agentName}</EllipsisText>
+      </h1>
       {share !== undefined && (
         <Tooltip content="当前对话内容占可用容量的比例">
           <span className="flex shrink-0 items-center gap-1.5 text-muted-foreground text-xs tabular-nums">

@@ -21,6 +21,8 @@ export interface ConversationTurnProps {
   isLoading: boolean
   /** It waits for the user's answer. */
   isAsked: boolean
+  /** What its message still waits for. */
+  preparation?: string
   elapsedSeconds: number
   /** The plan of this turn that can be accepted now. */
   actionablePlanId?: string
@@ -40,6 +42,7 @@ export const ConversationTurn = memo(function ConversationTurn({
   isActiveTurn,
   isLoading,
   isAsked,
+  preparation,
   elapsedSeconds,
   actionablePlanId,
   onAcceptPlan,
@@ -60,6 +63,7 @@ export const ConversationTurn = memo(function ConversationTurn({
     elapsedSeconds,
     isLoading,
     isAsked,
+    preparation,
   })
   const trailingContent = useMemo(
     () =>

@@ -7,8 +7,6 @@ export interface MentionPart {
   label: string
   /** What the token names, where that says more than the label. */
   hint: string
-  /** Of an app: the address of a picture, or a short text. */
-  icon?: string
   artifact?: ArtifactMention
 }
 
@@ -41,7 +39,7 @@ function readMention(token: string, skillNameBySlug: ReadonlyMap<string, string>
     return { kind: 'artifact', label: title || '产物', hint: title || artifactId, artifact }
   }
   const app = parseAppMentionToken(token)
-  if (app) return { kind: 'app', label: app.name || app.code, hint: app.code, icon: app.icon }
+  if (app) return { kind: 'app', label: app.name || app.code, hint: app.code }
   const [, kind, slug = ''] = /^\[(agent|skill):([^\]]+)\]$/.exec(token) ?? []
   if (kind === 'agent') return { kind, label: slug, hint: slug }
   if (kind !== 'skill') return undefined

@@ -1,4 +1,8 @@
 import type { ReactNode } from 'react'
+import { MOST_MENTIONS } from '../../rich-content/drawing-budget'
+import { t } from '../../shell/i18n'
+import { usePageState } from '../../shell/stores/page-store'
+import { workSpaceStore } from '../../shell/stores/workspace-store'
 import { ArtifactContextMenu } from '../artifacts/artifact-menu'
 import type { ArtifactActions } from './artifact-actions'
 import { getMentionIconSvg, isRenderableMentionIcon } from './mention-icons'
@@ -14,7 +18,15 @@ export function renderMessageContent(
   skillNameBySlug = NO_NAMES,
 ): ReactNode {
   const parts = splitMentions(content, skillNameBySlug)
-  if (parts.every(part => 'text' in part)) return content
+  const mentions = parts.filter(part => !('text' in part)).length
+  if (mentions === 0) return content
+  if (mentions > MOST_MENTIONS)
+    return (
+      <>
+        <span className="block select-none text-muted-foreground text-sm">{t('common.tooLarge')}</span>
+        {content}
+      </>
+    )
   return (
     <span>
       {parts.map(part => ('text' in part ? part.text : <Mention key={part.place} mention={part} actions={actions} />))}
@@ -23,7 +35,11 @@ export function renderMessageContent(
 }
 
 function Mention({ mention, actions }: { mention: MentionPart; actions: ArtifactActions }) {
-  const { kind, label, hint, icon, artifact } = mention
+  const { kind, label, hint, artifact } = mention
+  // Messages of others arrive as well, and an address in one would be asked for at once. An app's code is its hint.
+  const icon = usePageState(workSpaceStore, ({ appItems }) =>
+    kind === 'app' ? appItems.find(({ code }) => code === hint)?.icon : undefined,
+  )
   const chip = (
     <span
       title={hint}

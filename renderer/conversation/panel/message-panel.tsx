@@ -27,6 +27,8 @@ export interface ConversationMessagePanelProps {
   items: readonly ConversationTimelineView[]
   /** A run is in progress. */
   isLoading: boolean
+  /** What the last message waits for before it is sent. */
+  preparation?: string
   /** The conversation rests. */
   isTerminal: boolean
   /** It rests because the user stopped it. */
@@ -81,6 +83,7 @@ const NO_PLACEMENTS: readonly ArtifactPlacement[] = []
 function Conversation({
   items,
   isLoading,
+  preparation,
   isTerminal,
   isInterrupted,
   permissionRequest,
@@ -147,6 +150,7 @@ function Conversation({
                 isActiveTurn={isActiveTurn}
                 isLoading={isRunning}
                 isAsked={isRunning && isAsked}
+                preparation={isRunning ? preparation : undefined}
                 elapsedSeconds={isRunning ? elapsedSeconds : 0}
                 actionablePlanId={canAccept ? planId : undefined}
                 onAcceptPlan={acceptPlan}

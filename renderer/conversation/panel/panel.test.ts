@@ -18,22 +18,17 @@ import {
 describe('mentions in a message', () => {
   const names = new Map([['pdf', 'PDF 处理']])
   const read = (text: string) =>
-    splitMentions(text, names).map(part => ('text' in part ? part.text : [part.kind, part.label, part.hint, part.icon]))
+    splitMentions(text, names).map(part => ('text' in part ? part.text : [part.kind, part.label, part.hint]))
 
   it.each([
     ['no token', ['no token']],
     [
       '[artifact:a%2F1|title=%E8%A1%A8|kind=pdf] a\n [skill:pdf][skill:x]',
-      [
-        ['artifact', '表', '表', undefined],
-        ' a\n ',
-        ['skill', 'PDF 处理', 'PDF 处理', undefined],
-        ['skill', 'x', 'x', undefined],
-      ],
+      [['artifact', '表', '表'], ' a\n ', ['skill', 'PDF 处理', 'PDF 处理'], ['skill', 'x', 'x']],
     ],
-    ['[artifact:a1|title=|kind=file]', [['artifact', '产物', 'a1', undefined]]],
-    ['[app:A1|name=|icon=https%3A%2F%2Fa.com%2Fi.png]!', [['app', 'A1', 'A1', 'https://a.com/i.png'], '!']],
-    ['by [agent:weekly-report]', ['by ', ['agent', 'weekly-report', 'weekly-report', undefined]]],
+    ['[artifact:a1|title=|kind=file]', [['artifact', '产物', 'a1']]],
+    ['[app:A1|name=|icon=https%3A%2F%2Fa.com%2Fi.png]!', [['app', 'A1', 'A1'], '!']],
+    ['by [agent:weekly-report]', ['by ', ['agent', 'weekly-report', 'weekly-report']]],
     [
       '[artifact:a|title=b|kind=video] [agent:two words] [skill:]',
       ['[artifact:a|title=b|kind=video] [agent:two words] [skill:]'],

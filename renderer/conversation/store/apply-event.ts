@@ -1,7 +1,7 @@
 import type { AITask, AITaskMessage, AITaskUpdateEvent } from '../../shell/bridge/task-records'
 import { isTerminalTaskStatus } from '../model/task-status'
 import { appendMessage, isKnownUserMessage, upsertMessage } from './merge-message'
-import { endInterruptedTurn, settleMessages } from './settle-messages'
+import { addLastWords, endInterruptedTurn, settleMessages } from './settle-messages'
 
 /** Views follow `updatedAt`, and nobody needs to know that a text grows more often than this. */
 const STREAMING_UPDATE_MS = 1000
@@ -12,7 +12,10 @@ export const isStreamedPiece = ({ type }: AITaskUpdateEvent): boolean =>
 /** A conversation after one event. The messages that the event doesn't concern stay the same objects. */
 export function applyEventToTask(task: AITask, event: AITaskUpdateEvent): AITask {
   const updatedAt = getUpdateTime(task, event)
-  if (shouldIgnoreAfterLocalInterrupt(task, event)) return updatedAt === task.updatedAt ? task : { ...task, updatedAt }
+  if (shouldIgnoreAfterLocalInterrupt(task, event)) {
+    const messages = addLastWords(task.messages, event)
+    return updatedAt === task.updatedAt && messages === task.messages ? task : { ...task, updatedAt, messages }
+  }
   const messages = applyToMessages(task.messages, event)
   if (isStreamedPiece(event)) return { ...task, updatedAt, messages }
   return {

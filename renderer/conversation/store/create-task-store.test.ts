@@ -3,6 +3,7 @@ import type { UserInputRequest } from '../../../common/sessions/session-requests
 import type { AITask, AITaskMessage, AITaskUpdateEvent, TaskPermissionRequest } from '../../shell/bridge/task-records'
 import { emptyTask, openTaskStore, outline, turnsOf } from '../testing/replay'
 import type { TaskBridge } from './create-task-store'
+import type { AITaskStore } from './task-state'
 import { TEXT_DELTA_FLUSH_MS } from './text-deltas'
 
 beforeEach(() => void vi.useFakeTimers({ now: Date.parse('2026-03-05T08:00:00Z') }))
@@ -111,10 +112,10 @@ describe('switching', () => {
       startTask: () => started.promise,
     })
     await state().loadTasks('w1')
-    const starting = state().startTask({ prompt: 'New' })
-    expect(state().isSending).toBe(true)
+    const starting = state().startTask({ prompt: 'New' }, state().prepareMessage({ content: 'New' }))
+    expect(state().preparing?.shown.content).toBe('New')
     const opening = [state().loadTaskById('s1', 'w1'), state().loadTaskById('s2', 'w1')]
-    expect([state().isSending, state().isLoading]).toEqual([false, true])
+    expect([state().preparing, state().isLoading]).toEqual([null, true])
     reads.s2.resolve(emptyTask('s2'))
     await opening[1]
     reads.s1.resolve(emptyTask('s1'))
@@ -231,52 +232,125 @@ describe('requests', () => {
   })
 })
 
+interface Sent {
+  state: () => AITaskStore
+  hear: ReturnType<typeof openStore>['hear']
+  shown: AITaskMessage
+  resolve: () => Promise<void>
+  reject: () => Promise<void>
+}
+
 describe('a further message', () => {
-  it('stands there at once, and goes to its own conversation when another one is open by then', async () => {
+  it('is shown at once, and goes to its own conversation when another one is open by then', async () => {
     const sent = deferred<AITask>()
     const sendFollowUp = vi.fn<TaskBridge['sendFollowUp']>(() => sent.promise)
-    const { state, open, seen } = openStore({ sendFollowUp, loadTaskById: async id => emptyTask(id) })
+    const { state, open } = openStore({ sendFollowUp, loadTaskById: async id => emptyTask(id) })
     open(emptyTask('s1', { messages: [message('u1', 'user', 'Hi')] }))
     const sending = state().sendFollowUp('s1', 'And now?', undefined, 'm2')
-    expect([seen(), state().isSending]).toEqual([['user: Hi', 'user: And now?'], true])
+    expect(state().preparing?.shown.content).toBe('And now?')
     await state().loadTaskById('s2', 'w1')
-    expect(state().isSending).toBe(false)
+    expect(state().preparing).toBeNull()
     sent.resolve(emptyTask('s1', { model: 'm2' }))
     expect(await sending).toMatchObject({ id: 's1', status: 'running', model: 'm2' })
     expect(state().currentTask).toMatchObject({ id: 's2', status: 'completed', messages: [] })
   })
 
-  it('is taken out again when it could not be sent', async () => {
-    const { state, open, seen } = openStore({ sendFollowUp: () => Promise.reject(new Error('Too large')) })
-    open(emptyTask('s1', { messages: [message('u1', 'user', 'Hi')] }))
-    expect(await state().sendFollowUp('s1', 'And now?')).toBeNull()
-    expect([seen(), state().error, state().isSending]).toEqual([['user: Hi'], 'Too large', false])
+  // What becomes of the composer's words, by what happens to the message.
+  const arrives = { type: 'user_message', status: 'running' } as const
+  const over = { type: 'complete', status: 'completed' } as const
+  const failed = { type: 'error', status: 'failed', error: 'Refused' } as const
+  const say = message('a1', 'assistant', 'Hello')
+  it.each<[string, string[], (sent: Sent) => unknown]>([
+    ['is stopped while it is prepared', ['unsent'], ({ state }) => state().interruptCurrentTask()],
+    ['could not be sent', ['unsent'], ({ reject }) => reject()],
+    [
+      'is stopped before the model has it',
+      ['unsent'],
+      async ({ state, resolve, hear, shown }) => {
+        await resolve()
+        hear({ ...arrives, message: shown })
+        await state().interruptCurrentTask()
+        hear({ type: 'interrupted', status: 'completed', withdrawnIds: [shown.id] })
+      },
+    ],
+    [
+      'is stopped when the model has it',
+      [],
+      async ({ state, resolve, hear, shown }) => {
+        await resolve()
+        hear({ ...arrives, message: shown })
+        await state().interruptCurrentTask()
+        hear({ type: 'interrupted', status: 'interrupted' })
+        hear(over)
+      },
+    ],
+    [
+      'fails before any answer',
+      ['unanswered'],
+      async ({ resolve, hear, shown }) => {
+        await resolve()
+        for (const event of [{ ...arrives, message: shown }, failed, over]) hear(event)
+      },
+    ],
+    [
+      'fails in the middle of its answer',
+      [],
+      async ({ resolve, hear, shown }) => {
+        await resolve()
+        for (const event of [{ ...arrives, message: shown }, { type: 'text_complete', message: say } as const])
+          hear(event)
+        for (const event of [failed, over]) hear(event)
+      },
+    ],
+  ])('when it %s, the composer gets %j', async (_, returned, happens) => {
+    const sent = deferred<AITask>()
+    const { state, open, hear } = openStore({ sendFollowUp: () => sent.promise })
+    open(emptyTask('s1', { messages: [message('u1', 'user', 'Hi'), message('a0', 'assistant', 'Hi')] }))
+    const reasons: string[] = []
+    const own = state().prepareMessage({ content: 'Go', taskId: 's1', onReturn: reason => reasons.push(reason) })
+    const sending = state().sendFollowUp('s1', 'Go', undefined, undefined, undefined, {}, own)
+    const { shown } = own
+    const resolve = async () => {
+      sent.resolve(emptyTask('s1', { messages: [shown] }))
+      await sending
+    }
+    const reject = async () => {
+      sent.reject(new Error('Too large'))
+      await sending
+    }
+    await happens({ state, hear, shown, resolve, reject })
+    expect(reasons).toEqual(returned)
+    expect(state().preparing).toBeNull()
   })
 
   it('is stopped when it arrives, if the user stopped it on its way', async () => {
-    const sent = deferred<AITask>()
     const interruptTask = vi.fn(async () => {})
-    const { state, open, hear } = openStore({ sendFollowUp: () => sent.promise, interruptTask })
+    const { state, open, hear } = openStore({
+      sendFollowUp: async task => ({ ...task, messages: [own.shown] }),
+      interruptTask,
+    })
     open(emptyTask('s1'))
-    const sending = state().sendFollowUp('s1', 'Go')
+    const own = state().prepareMessage({ content: 'Go', taskId: 's1' })
+    await state().sendFollowUp('s1', 'Go', undefined, undefined, undefined, {}, own)
     await state().interruptCurrentTask()
-    sent.resolve(emptyTask('s1'))
-    await sending
-    const [own] = state().currentTask?.messages ?? []
     expect([state().currentTask?.status, interruptTask.mock.calls.length]).toEqual(['interrupted', 1])
-    hear({ type: 'user_message', status: 'running', message: own })
+    hear({ type: 'user_message', status: 'running', message: own.shown })
     expect([state().currentTask?.status, interruptTask.mock.calls.length]).toEqual(['interrupted', 2])
   })
 })
 
-it('a stop that takes back the first message leaves no conversation', async () => {
+it('a stop that takes back the first message leaves no conversation, whatever is open by then', async () => {
   const deleteTask = vi.fn(async () => {})
   const { state, open, hear } = openStore({ deleteTask })
-  open(emptyTask('s1', { status: 'running', messages: [message('u1', 'user', 'Hi')] }))
-  const stop = state().interruptCurrentTask()
-  hear({ type: 'interrupted', status: 'completed', withdrawnIds: ['u1'] })
-  expect(await stop).toEqual(['Hi'])
-  expect([state().currentTask, state().tasks, deleteTask.mock.calls]).toEqual([null, [], [['s1']]])
+  for (const id of ['s1', 's2']) {
+    open(emptyTask(id, { status: 'running', messages: [message('u1', 'user', 'Hi')] }))
+    const stop = state().interruptCurrentTask()
+    if (id === 's2') state().clearCurrentTask()
+    hear({ type: 'interrupted', status: 'completed', withdrawnIds: ['u1'] }, id)
+    await stop
+    expect([state().currentTask, state().tasks]).toEqual([null, []])
+  }
+  expect(deleteTask.mock.calls).toEqual([['s1'], ['s2']])
 })
 
 it('a compaction that fails leaves no line that it goes on', () => {
@@ -292,10 +366,10 @@ it('a stop that only takes a message back changes nothing in the turn before', a
   const notice = message('n1', 'system', 'Response interrupted')
   open(emptyTask('s1', { messages: [message('u1', 'user', 'Hi'), message('a1', 'assistant', 'Once'), notice] }))
   const before = seen()
+  const { shown } = state().prepareMessage({ content: 'Again', taskId: 's1' })
   await state().sendFollowUp('s1', 'Again')
-  const withdrawnIds = state()
-    .currentTask?.messages.slice(-1)
-    .map(({ id }) => id)
+  hear({ type: 'user_message', status: 'running', message: shown })
+  const withdrawnIds = [shown.id]
   await state().interruptCurrentTask()
   hear({ type: 'interrupted', status: 'completed', withdrawnIds })
   expect([seen(), state().currentTask?.status]).toEqual([before, 'completed'])
@@ -305,17 +379,17 @@ it('a stop keeps what was said, and hears only what comes after the stopped turn
   const { state, open, hear, seen } = openStore()
   open(emptyTask('s1', { status: 'running', messages: [message('u1', 'user', 'Hi'), delta('Once')] }))
   hear({ type: 'user_message', message: message('u2', 'user', 'Waits') })
-  expect(await state().interruptCurrentTask()).toEqual(['Waits'])
-  const stopped = ['user: Hi', '  answer: Once', '  interrupted']
-  expect(seen()).toEqual(stopped)
+  expect(await state().interruptCurrentTask()).toMatchObject([{ content: 'Waits' }])
+  // Written before the main process has heard of the stop, and stored there.
   hear({ type: 'text_delta', message: delta(' upon') })
+  const stopped = ['user: Hi', '  answer: Once upon', '  interrupted']
   const notice = message('n1', 'system', 'Response interrupted')
   hear({ type: 'interrupted', status: 'interrupted', message: notice })
+  hear({ type: 'text_delta', message: delta(' a time') })
   hear({ type: 'complete', status: 'completed', permissionRequest: null, userInputRequest: null })
   expect([seen(), state().currentTask?.status]).toEqual([stopped, 'interrupted'])
-  const sending = state().sendFollowUp('s1', 'Again')
+  await state().sendFollowUp('s1', 'Again')
   expect(seen()).toEqual([...stopped, 'user: Again'])
-  await sending
   stopped.push('user: Again')
   await state().interruptCurrentTask()
   stopped.push('  interrupted')

@@ -6,6 +6,7 @@ import { isTerminalTaskStatus } from '../model/task-status'
 import { isStreamedPiece } from './apply-event'
 import { applyUpdate } from './apply-update'
 import { ListRefresh } from './list-refresh'
+import { markSent, Outbox } from './outbox'
 import { removePendingRequestsForSession, setPendingRequestForSession } from './pending-requests'
 import { getWaitingMessages, interruptTaskLocally } from './settle-messages'
 import {
@@ -53,14 +54,12 @@ export const taskStoreOver =
     }
 
     let isSubscribed = false
-    /** Opening, starting and closing take a number. Only the newest decides what is open. */
-    let visit = 0
-    /** What is being sent from the conversation on screen: the ids of its messages. */
-    let sends = new Set<string>()
-    /** Messages that were still being sent when the user stopped them. */
-    const stoppedMessageIds = new Set<string>()
+    const outbox = new Outbox(
+      () => get().outgoing,
+      outgoing => change(() => ({ outgoing })),
+    )
     /** What the last stop has taken back. The main process tells it before it answers the stop. */
-    let withdrawnIds: string[] = []
+    let withdrawnByStop: string[] = []
     const deletedIds = new Set<string>()
     const deltas = new TextDeltaBuffers(event => change(facts => applyUpdate(facts, event)))
 
@@ -76,24 +75,15 @@ export const taskStoreOver =
     }
 
     function beginVisit(update: (facts: TaskFacts) => Partial<TaskFacts>): number {
-      visit += 1
-      sends = new Set()
-      change(facts => ({ isOpening: false, isSending: false, error: null, ...update(facts) }))
-      return visit
+      change(facts => ({ visit: facts.visit + 1, openingId: null, error: null, ...update(facts) }))
+      return get().visit
     }
 
-    /** Whoever leaves the conversation meanwhile doesn't see `isSending` any more. */
-    async function whileSending<Result>(id: string, isOnScreen: boolean, work: () => Promise<Result>): Promise<Result> {
-      const own = isOnScreen ? sends : new Set<string>()
-      const show = () => own === sends && change(() => ({ isSending: own.size > 0 }))
-      own.add(id)
-      show()
-      try {
-        return await work()
-      } finally {
-        own.delete(id)
-        show()
-      }
+    /** Of a conversation whose turn is over. In one that isn't open, it waits until that is looked at. */
+    function settleTurn() {
+      const { currentTask } = get()
+      if (!currentTask || !isTerminalTaskStatus(currentTask.status)) return
+      outbox.settle(currentTask.id, currentTask.status !== 'failed' || hasAnswer(currentTask))
     }
 
     async function loadRequests(sessionId: string): Promise<void> {
@@ -129,22 +119,24 @@ export const taskStoreOver =
       },
 
       handleTaskUpdate(event) {
-        const { sessionId, type, message } = event
+        const { sessionId, type, message, withdrawnIds } = event
         // Other conversations are read anew when they are opened.
         if (isStreamedPiece(event) && !isOpen(sessionId)) return
         if (type === 'text_delta') return deltas.bufferTextDeltaEvent(event)
         deltas.flushTextDeltaBuffersForSession(sessionId)
-        if (event.withdrawnIds && isOpen(sessionId)) withdrawnIds = event.withdrawnIds
+        if (withdrawnIds && isOpen(sessionId)) withdrawnByStop = withdrawnIds
         if (type === 'session_created') return refreshList()
         change(facts => applyUpdate(facts, event))
+        if (withdrawnIds) outbox.giveBack(withdrawnIds)
         // The stop has taken back its first message. Sent again, that begins a conversation with a title of its own.
-        const isEmpty = isOpen(sessionId) && get().currentTask?.messages.length === 0
-        if (type === 'interrupted' && event.withdrawnIds && isEmpty) void get().deleteTask(sessionId)
+        const known = [get().currentTask, ...get().recentTasks].find(task => task?.id === sessionId)
+        if (type === 'interrupted' && withdrawnIds && known?.messages.length === 0) void get().deleteTask(sessionId)
+        if (type === 'complete') settleTurn()
         // Answered elsewhere, or too late. A page that was loaded meanwhile knows only one of several questions.
         const hasQuestion = get().userInputRequestsBySessionId[sessionId] !== undefined
         if (type === 'user_input_resolved' && !hasQuestion) void loadRequests(sessionId)
         // The stop came before the message, so it has stopped nothing yet.
-        if (type === 'user_message' && message && stoppedMessageIds.delete(message.id)) {
+        if (type === 'user_message' && message && outbox.noteArrival(message.id)) {
           bridge.interruptTask({ sessionId }).catch(error => fail(error, isOpen(sessionId)))
         }
       },
@@ -167,25 +159,26 @@ export const taskStoreOver =
       async loadTaskById(taskId, wkpCode) {
         const code = normalizeWorkspaceSessionCode(wkpCode ?? get().currentTask?.wkpCode)
         if (!code) {
-          change(() => ({ error: '请先选择数字伙伴后再打开会话', isOpening: false }))
+          change(() => ({ error: '请先选择数字伙伴后再打开会话', openingId: null }))
           return null
         }
         get().ensureEventSubscription()
         const own = beginVisit(facts => {
           const known = facts.recentTasks.find(({ id }) => id === taskId)
-          return { isOpening: true, ...(known && openTask(facts, known)) }
+          return { openingId: taskId, ...(known && openTask(facts, known)) }
         })
         try {
           const read = await bridge.loadTaskById(taskId, code)
-          if (own !== visit) return read
+          if (own !== get().visit) return read
           // The transcript holds all that was sent before it. Nothing may be waited for between the two.
           deltas.clearTextDeltaBuffersForSession(taskId)
-          change(facts => ({ ...(read ? openReadTask(facts, read) : openTask(facts, null)), isOpening: false }))
+          change(facts => ({ ...(read ? openReadTask(facts, read) : openTask(facts, null)), openingId: null }))
           if (!read) return null
+          settleTurn()
           await loadRequests(taskId)
           return findTask(get(), taskId) ?? null
         } catch (error) {
-          if (own === visit) change(() => ({ error: textOf(error), isOpening: false }))
+          if (own === get().visit) change(() => ({ error: textOf(error), openingId: null }))
           return null
         }
       },
@@ -194,79 +187,81 @@ export const taskStoreOver =
         beginVisit(facts => openTask(facts, null))
       },
 
-      async startTask(config) {
-        get().ensureEventSubscription()
-        const own = beginVisit(() => ({}))
-        return whileSending(NEW_CONVERSATION, true, async () => {
-          try {
-            const task = await bridge.startTask(config)
-            change(facts => ({
-              tasks: listFirst(facts, task),
-              ...(own === visit ? openTask(facts, task) : { recentTasks: rememberTask(facts.recentTasks, task) }),
-            }))
-            return task
-          } catch (error) {
-            fail(error, own === visit)
-            // Its conversation may have been listed before it was taken back.
-            refreshList()
-            return null
-          }
-        })
+      prepareMessage: message => outbox.prepare(message, get().visit),
+      giveBack({ id }) {
+        if (outbox.find(id)?.stage === 'preparing') outbox.giveBack([id])
       },
 
-      async sendFollowUp(taskId, prompt, thinkingLevel, model, attachments, options = {}) {
+      async startTask(config, message) {
+        get().ensureEventSubscription()
+        const own = message?.visit ?? get().visit
+        const isAwaited = (id?: string) => own === get().visit || (id !== undefined && isOpen(id))
+        change(() => ({ error: null }))
+        try {
+          const task = await bridge.startTask({ ...config, departure: message && outbox.departureOf(message) })
+          change(facts => ({
+            outgoing: markSent(facts.outgoing, message?.id, task.id),
+            tasks: listFirst(facts, task),
+            ...(isAwaited(task.id)
+              ? { ...openTask(facts, task), visit: facts.visit + 1, openingId: null }
+              : { recentTasks: rememberTask(facts.recentTasks, task) }),
+          }))
+          return task
+        } catch (error) {
+          if (message) outbox.giveBack([message.id])
+          if (!message?.recall.signal.aborted) fail(error, isAwaited())
+          // Its conversation may have been listed before it was taken back.
+          refreshList()
+          return null
+        }
+      },
+
+      async sendFollowUp(taskId, prompt, thinkingLevel, model, attachments, options, given) {
         const task = findTask(get(), taskId)
         if (!task) return null
-        const id = `optimistic-user-${Date.now()}`
-        const message: AITaskMessage = { id, type: 'user', content: prompt, timestamp: new Date().toISOString() }
-        const changeMessages = (edit: (messages: AITaskMessage[]) => AITaskMessage[]) =>
-          change(facts => changeTask(facts, taskId, known => ({ ...known, messages: edit(known.messages) })))
+        const isInternal = options?.internal === true
+        const message = given ?? get().prepareMessage({ content: prompt, taskId, isInternal })
         if (isOpen(taskId)) change(() => ({ error: null }))
-        if (!options.internal) changeMessages(messages => [...messages, message])
-
-        return whileSending(id, isOpen(taskId), async () => {
-          try {
-            const sendOptions = { ...options, optimisticMessageId: id }
-            const sent = await bridge.sendFollowUp(task, prompt, thinkingLevel, model, attachments, sendOptions)
-            // Nobody hears of the arrival of an internal message, so it can't be stopped before.
-            const isStopped = stoppedMessageIds.has(id) && !options.internal
-            change(facts => {
-              const places = changeTask(facts, taskId, known => mergeSent(known, sent, id, isStopped))
-              const moved = findTask(places, taskId)
-              return { ...places, tasks: moved ? listFirst({ ...facts, ...places }, moved) : places.tasks }
-            })
-            return findTask(get(), taskId) ?? null
-          } catch (error) {
-            changeMessages(messages => messages.filter(known => known.id !== id))
-            fail(error, isOpen(taskId))
-            return null
-          }
-        })
+        try {
+          const sendOptions = { ...options, departure: outbox.departureOf(message) }
+          const sent = await bridge.sendFollowUp(task, prompt, thinkingLevel, model, attachments, sendOptions)
+          change(facts => {
+            const places = changeTask(facts, taskId, known => mergeSent(known, sent, message.id))
+            const moved = findTask(places, taskId)
+            const outgoing = markSent(facts.outgoing, message.id, taskId)
+            return { ...places, outgoing, tasks: moved ? listFirst({ ...facts, ...places }, moved) : places.tasks }
+          })
+          return findTask(get(), taskId) ?? null
+        } catch (error) {
+          outbox.giveBack([message.id])
+          if (!message.recall.signal.aborted) fail(error, isOpen(taskId))
+          return null
+        }
       },
 
       async interruptCurrentTask() {
-        const { currentTask } = get()
+        const { currentTask, preparing, outgoing } = get()
+        if (preparing) {
+          outbox.callBack(preparing)
+          return []
+        }
         if (!currentTask) return []
         const { id, status, messages } = currentTask
-        const messageIds = [...sends].filter(sent => sent !== NEW_CONVERSATION)
-        for (const messageId of messageIds) stoppedMessageIds.add(messageId)
-        const isRunning = messageIds.length > 0 || !isTerminalTaskStatus(status)
-        sends = new Set()
-        deltas.clearTextDeltaBuffersForSession(id)
+        deltas.flushTextDeltaBuffersForSession(id)
         change(facts => ({
-          ...(isRunning && changeTask(facts, id, interruptTaskLocally)),
-          isSending: false,
+          ...(!isTerminalTaskStatus(status) && changeTask(facts, id, interruptTaskLocally)),
           pendingPermissions: removePendingRequestsForSession(facts.pendingPermissions, id),
           pendingQuestions: removePendingRequestsForSession(facts.pendingQuestions, id),
         }))
+        outbox.noteStop(id)
         await bridge.interruptTask(currentTask).catch(error => fail(error, isOpen(id)))
-        // Those that are still being sent are stopped as soon as they arrive.
-        const stillSent = messageIds.filter(messageId => stoppedMessageIds.has(messageId))
-        return getWaitingMessages(messages, [...withdrawnIds, ...stillSent]).map(({ content }) => content)
+        const isOwn = (message: AITaskMessage) => outgoing.some(known => known.id === message.id)
+        return getWaitingMessages(messages, withdrawnByStop).filter(message => !isOwn(message))
       },
 
       async deleteTask(taskId) {
         deletedIds.add(taskId)
+        outbox.forget(taskId)
         if (isOpen(taskId)) beginVisit(() => ({}))
         change(facts => removeTask(facts, taskId))
         try {
@@ -302,20 +297,15 @@ export const taskStoreOver =
     }
   }
 
-const NEW_CONVERSATION = 'new conversation'
-
 const textOf = (error: unknown): string => (error instanceof Error && error.message) || String(error)
 
-/** Of the answer only what the main process has decided: the conversation has gone on meanwhile. */
-function mergeSent(task: AITask, sent: AITask, messageId: string, isStopped: boolean): AITask {
+/** Of the answer only the message, and what the main process has decided: the conversation has gone on meanwhile. */
+function mergeSent(task: AITask, sent: AITask, messageId: string): AITask {
   const { thinkingLevel, model, updatedAt } = sent
-  const withAttachments = sent.messages.find(({ id }) => id === messageId)
-  return {
-    ...task,
-    thinkingLevel,
-    model,
-    updatedAt,
-    status: isStopped ? task.status : 'running',
-    messages: task.messages.map(message => (message.id === messageId && withAttachments) || message),
-  }
+  const messages = sent.messages.filter(({ id }) => id === messageId)
+  return { ...task, thinkingLevel, model, updatedAt, status: 'running', messages: [...task.messages, ...messages] }
 }
+
+/** Whether anything of the model has followed the user's last words. */
+const hasAnswer = ({ messages }: AITask): boolean =>
+  messages.findLast(({ type }) => type !== 'error' && type !== 'system' && type !== 'thought')?.type !== 'user'

@@ -1,4 +1,4 @@
-import type { AITask, AITaskMessage } from '../../shell/bridge/task-records'
+import type { AITask, AITaskMessage, AITaskUpdateEvent } from '../../shell/bridge/task-records'
 import { INTERRUPTION_NOTICE } from '../model/turns'
 
 /** Begins the ids of notices that the page has put there itself. */
@@ -60,4 +60,20 @@ export function endInterruptedTurn(
   const turnStart = said.findLastIndex(({ type }) => type === 'user') + 1
   const rest = said.filter(({ id }, index) => index < turnStart || !id.startsWith(OWN_NOTICE))
   return notice && rest.length > 0 ? [...rest, notice] : rest
+}
+
+/**
+ * Until the main process has heard of the stop, it keeps what the model writes. So does the page, or the conversation would
+ * end with other words when it is opened again.
+ */
+export function addLastWords(messages: AITaskMessage[], { type, message }: AITaskUpdateEvent): AITaskMessage[] {
+  const isConfirmed = !messages.at(-1)?.id.startsWith(OWN_NOTICE)
+  if (isConfirmed || type !== 'text_delta' || !message || message.startsOver) return messages
+  const place = messages.findLastIndex(
+    known =>
+      (known.type === 'assistant' || known.type === 'reasoning') &&
+      (known.id === message.id || (known.turnId !== undefined && known.turnId === message.turnId)),
+  )
+  const known = messages[place]
+  return known ? messages.with(place, { ...known, content: known.content + message.content }) : messages
 }

@@ -4,8 +4,10 @@ import type { SecurityAuditEvent } from '../../../common/config/permissions'
 import type { ThinkingLevel } from '../../../common/config/thinking-levels'
 import type { UserInputRequest, UserInputResponse } from '../../../common/sessions/session-requests'
 import type { UploadDescriptor } from '../../../common/sessions/session-types'
-import type { AITaskStartConfig, FollowUpOptions, TaskPermissionResponse } from '../../shell/bridge/ai-bridge'
-import type { AITask, AITaskUpdateEvent, TaskPermissionRequest } from '../../shell/bridge/task-records'
+import type { AITaskStartConfig, TaskPermissionResponse } from '../../shell/bridge/ai-bridge'
+import type { AITask, AITaskMessage, AITaskUpdateEvent, TaskPermissionRequest } from '../../shell/bridge/task-records'
+import type { TurnOptions } from '../../shell/bridge/turn-message'
+import type { MessageToPrepare, OutgoingMessage } from './outbox'
 import { oldestRequests, type PendingRequests } from './pending-requests'
 
 /** What the page knows of the conversations. */
@@ -20,9 +22,12 @@ export interface TaskFacts {
   /** What the user has to know of the open conversation or the list, and doesn't see in the conversation. */
   error: string | null
   isListing: boolean
-  isOpening: boolean
-  /** A start or a further message is on its way to the main process. */
-  isSending: boolean
+  /** The conversation that is being read, to be opened. */
+  openingId: string | null
+  /** Each opening and closing of a conversation begins another one. Only the newest decides what is open. */
+  visit: number
+  /** What the user has sent and the model may not have yet. Only the `Outbox` changes it. */
+  outgoing: readonly OutgoingMessage[]
   pendingPermissions: PendingRequests<TaskPermissionRequest>
   pendingQuestions: PendingRequests<UserInputRequest>
   /** In the order of their arrival. */
@@ -32,6 +37,8 @@ export interface TaskFacts {
 /** What follows from the facts. */
 export interface ShownState {
   isLoading: boolean
+  /** The message on screen that is still being prepared. Until it is sent, no conversation holds it. */
+  preparing: OutgoingMessage | null
   /** What each conversation asks the user first. */
   permissionRequestBySessionId: Readonly<Record<string, TaskPermissionRequest>>
   userInputRequestsBySessionId: Readonly<Record<string, UserInputRequest>>
@@ -51,19 +58,27 @@ export interface TaskActions {
   loadTaskById(taskId: string, wkpCode?: string): Promise<AITask | null>
   /** Closes the open conversation. The page is then ready for a new one. */
   clearCurrentTask(): void
-  /** Null after a failure, which `error` tells. */
-  startTask(config: AITaskStartConfig): Promise<AITask | null>
-  /** Sends into this conversation, whatever is open by then. Null after a failure, which `error` tells. */
+  /** Shows a message before anything is asked of the main process. It is sent by one of the next two, or given back. */
+  prepareMessage(message: MessageToPrepare): OutgoingMessage
+  /** Gives back a message that is still being prepared and will not be sent. */
+  giveBack(message: OutgoingMessage): void
+  /** Null when the message was called back, and after a failure, which `error` tells. */
+  startTask(config: AITaskStartConfig, message?: OutgoingMessage): Promise<AITask | null>
+  /** The same, into this conversation, whatever is open by then. */
   sendFollowUp(
     taskId: string,
     prompt: string,
     thinkingLevel?: ThinkingLevel,
     model?: string,
     attachments?: UploadDescriptor[],
-    options?: FollowUpOptions,
+    options?: TurnOptions,
+    message?: OutgoingMessage,
   ): Promise<AITask | null>
-  /** Stops the open conversation. Answers the texts that still waited for their turn; nobody has read them. */
-  interruptCurrentTask(): Promise<string[]>
+  /**
+   * Stops what is shown as going on: a message that is being prepared, or the turn of the open conversation. Answers the
+   * messages that nobody has read and that this page knows only from the transcript.
+   */
+  interruptCurrentTask(): Promise<AITaskMessage[]>
   /** A conversation that could not be deleted comes back, with a notice. */
   deleteTask(taskId: string): Promise<void>
   // These three reject when the main process refuses, and then change nothing.
@@ -85,8 +100,9 @@ const NO_FACTS: TaskFacts = {
   loadedWorkspaceCode: null,
   error: null,
   isListing: false,
-  isOpening: false,
-  isSending: false,
+  openingId: null,
+  visit: 0,
+  outgoing: [],
   pendingPermissions: {},
   pendingQuestions: {},
   securityAuditEventsBySessionId: {},
@@ -100,8 +116,10 @@ export function showState(facts: TaskFacts, before?: ShownState): ShownState {
   const sessionId = currentTask?.sessionId ?? ''
   const permissions = keep(before?.permissionRequestBySessionId, oldestRequests(pendingPermissions))
   const questions = keep(before?.userInputRequestsBySessionId, oldestRequests(pendingQuestions))
+  const preparing = facts.outgoing.find(message => isPreparedOnScreen(message, facts)) ?? null
   return {
-    isLoading: facts.isListing || facts.isOpening || facts.isSending,
+    isLoading: facts.isListing || facts.openingId !== null || preparing !== null,
+    preparing,
     permissionRequestBySessionId: permissions,
     userInputRequestsBySessionId: questions,
     permissionRequest: permissions[sessionId] ?? null,
@@ -109,6 +127,12 @@ export function showState(facts: TaskFacts, before?: ShownState): ShownState {
     securityAuditEvents: securityAuditEventsBySessionId[sessionId] ?? NO_EVENTS,
   }
 }
+
+/** One that was written below a greeting belongs to that greeting, and not to the next one. */
+const isPreparedOnScreen = (
+  { stage, taskId, visit }: OutgoingMessage,
+  { currentTask, visit: now }: TaskFacts,
+): boolean => stage === 'preparing' && (currentTask ? taskId === currentTask.id : visit === now)
 
 const keep = <Value>(before: Value | undefined, now: Value): Value => (before && shallow(before, now) ? before : now)
 

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla'
 import type { SessionEvent } from '../../../common/sessions/session-events'
 import { mapDrellisEvent } from '../../shell/bridge/map-session-event'
 import type { AITask } from '../../shell/bridge/task-records'
+import { makeOptimisticMessage } from '../../shell/bridge/turn-message'
 import { isInterruptedTaskStatus, isTerminalTaskStatus } from '../model/task-status'
 import { buildConversationTimelineViews } from '../model/timeline'
 import type { ConversationTimelineView, ConversationTurnView, TurnActivityView } from '../model/timeline-types'
@@ -37,7 +38,10 @@ export const openTaskStore = (bridge: Partial<TaskBridge> = {}, tell: (failure: 
         loadTasks: async () => [],
         loadTaskById: async () => null,
         startTask: async () => emptyTask(),
-        sendFollowUp: async task => task,
+        sendFollowUp: async (task, prompt, _level, _model, _files, options) => ({
+          ...task,
+          messages: [makeOptimisticMessage(options?.departure?.messageId ?? '', prompt)],
+        }),
         interruptTask: async () => {},
         deleteTask: async () => {},
         setTaskPermissionMode: async () => {},

@@ -54,6 +54,10 @@ export const IframeField = () => <CheckField name="iframe" label="元素在 ifra
 export const UseLoopField = ({ node, step, label }: PanelProps & { label: string }) =>
   (node.isInLoop || step.useLoop) && <CheckField name="useLoop" label={label} />
 
+/** For steps in which `useLoop` means the loop's text. */
+export const InItemField = ({ node, step }: PanelProps) =>
+  (node.isInLoop || step.relative) && <CheckField name="relative" label="使用相对于循环的XPath" />
+
 export const XPathField = ({ node, ...texts }: { node: TaskFlowNode; tooltip?: string; placeholder?: string }) => (
   <>
     <LinesField name="xpath" label="XPath" {...texts} />

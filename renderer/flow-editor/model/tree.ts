@@ -1,4 +1,5 @@
-import { OptionType, StructureType, type TaskFlowNode } from '../../../common/apps/task-document'
+import { belowItem, linesOf, readStep } from '../../../common/apps/flow-steps'
+import { LoopType, OptionType, StructureType, type TaskFlowNode } from '../../../common/apps/task-document'
 import {
   checkTaskGraph,
   createDefaultParameters,
@@ -39,6 +40,18 @@ export function climbOverConditions(nodeList: readonly TaskFlowNode[], id: numbe
 export function loopsAround(nodeList: readonly TaskFlowNode[], parentId: number): TaskFlowNode[] {
   const node = climbOverConditions(nodeList, parentId)
   return node?.option === OptionType.LOOP ? [node, ...loopsAround(nodeList, node.parentId)] : []
+}
+
+/** The XPath of the items of the loop at this place; empty when the nearest loop isn't one over elements. */
+export function itemsAround(nodeList: readonly TaskFlowNode[], parentId: number): string {
+  const [nearest] = loopsAround(nodeList, parentId)
+  if (!nearest) return ''
+  const { loopType, xpath, pathList, useLoop } = readStep(nearest)
+  const isFixed = loopType === LoopType.FIXED_ELEMENT_LIST
+  if (!isFixed && loopType !== LoopType.UNFIXED_ELEMENT_LIST) return ''
+  const paths = isFixed ? linesOf(pathList) : [xpath]
+  const outer = useLoop ? itemsAround(nodeList, nearest.parentId) : ''
+  return paths.map(path => (outer ? belowItem(`(${outer})`, path) : path)).join(' | ')
 }
 
 /** Numbers the nodes level by level. Those that hang nowhere count as deleted. */

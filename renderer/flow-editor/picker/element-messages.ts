@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import type { PickerAction } from '../../../common/apps/designer-messages'
-import { type CollectDataParam, LoopType, OptionType } from '../../../common/apps/task-document'
+import { type CollectDataParam, LoopType, OptionType, type TaskFlowNode } from '../../../common/apps/task-document'
 import { cutText } from '../../../common/cut-text'
 import { flowStore } from '../model/flow-store'
 import { enhanceCollectDataParam, exampleOf, fieldNamesOf, fieldsOf, freeName } from '../model/node-rules'
 import { taskStore } from '../model/task-store'
-import { findNodeById, loopsAround } from '../model/tree'
+import { findNodeById, type InsertPosition, loopsAround } from '../model/tree'
 
 const PickedField = z
   .looseObject({
@@ -36,6 +36,8 @@ const ElementMessage = z
     optionValue: z.string(),
     content: z.string(),
     loopType: z.enum(LoopType),
+    part: z.string(),
+    isLoopAround: z.boolean(),
     pathList: z.union([z.array(z.string()), z.string()]),
     parameters: z.array(PickedField),
     lastAction: z.string(),
@@ -65,6 +67,11 @@ function addStep(option: OptionType, message: ElementMessage, parameters?: Recor
   return step
 }
 
+/** None for the items of the loop around: each of them would be done as often as there are items. */
+function addListLoop(title: string, message: ElementMessage, unlessTold?: Record<string, unknown>) {
+  if (!message.isLoopAround) addLoop(title, message, unlessTold)
+}
+
 /** The next step goes into it. */
 function addLoop(title: string, message: ElementMessage, unlessTold?: Record<string, unknown>) {
   const loop = addStep(OptionType.LOOP, message, { ...unlessTold, ...extractLoopParams(message) })
@@ -72,7 +79,11 @@ function addLoop(title: string, message: ElementMessage, unlessTold?: Record<str
   return loop
 }
 
-const ON_THE_ITEM = { useLoop: true, xpath: '' }
+const ON_THE_ITEM = { useLoop: true, xpath: '', allXPaths: [] }
+/** What was picked may be only a part of each item. */
+const inTheItem = ({ part = '' }: ElementMessage) => ({ ...ON_THE_ITEM, xpath: part })
+/** Where `useLoop` means the loop's text, the path has a sign of its own. */
+const besideText = ({ useLoop = false }: ElementMessage) => ({ useLoop: false, relative: useLoop })
 const TITLE_LENGTH = 15
 
 const HANDLERS: Record<PickerAction, (message: ElementMessage) => void> = {
@@ -85,11 +96,11 @@ const HANDLERS: Record<PickerAction, (message: ElementMessage) => void> = {
   mouseMove: message => addStep(OptionType.MOUSE_MOVE, message),
   inputText(message) {
     const { value = '', isPassword } = message
-    addStep(OptionType.INPUT_TEXT, message, { value, ...(isPassword && { isPassword }) })
+    addStep(OptionType.INPUT_TEXT, message, { value, ...(isPassword && { isPassword }), ...besideText(message) })
   },
   changeOption(message) {
     const { optionMode = 0, optionValue = '' } = message
-    addStep(OptionType.CHANGE_OPTION, message, { optionMode, optionValue })
+    addStep(OptionType.CHANGE_OPTION, message, { optionMode, optionValue, ...besideText(message) })
   },
   batchInputText(message) {
     const loop = addLoop('循环输入文字', message, { loopType: LoopType.TEXT_LIST })
@@ -97,8 +108,8 @@ const HANDLERS: Record<PickerAction, (message: ElementMessage) => void> = {
     flowStore.setSelectedNode(loop.index)
   },
   loopMouseMove(message) {
-    addLoop('循环移动到每个元素', message)
-    addStep(OptionType.MOUSE_MOVE, message, ON_THE_ITEM)
+    addListLoop('循环移动到每个元素', message)
+    addStep(OptionType.MOUSE_MOVE, message, inTheItem(message))
   },
   loopClickSingle(message) {
     const content = message.content?.trim() ?? ''
@@ -109,14 +120,14 @@ const HANDLERS: Record<PickerAction, (message: ElementMessage) => void> = {
     flowStore.setInsertPosition(loop.id, -1)
   },
   loopClickEvery(message) {
-    addLoop('循环点击每个元素', message, { loopType: LoopType.UNFIXED_ELEMENT_LIST })
-    addStep(OptionType.CLICK_ELEMENT, message, { ...ON_THE_ITEM, newTab: 1 })
+    addListLoop('循环点击每个元素', message, { loopType: LoopType.UNFIXED_ELEMENT_LIST })
+    addStep(OptionType.CLICK_ELEMENT, message, { ...inTheItem(message), newTab: 1 })
   },
   loopClickNextPage: handleLoopClickNextPage,
   singleCollect: message => handleCollectData(message, false),
   multiCollectNoPattern: message => handleCollectData(message, false),
   multiCollectWithPattern(message) {
-    addLoop('循环采集数据', message)
+    addListLoop('循环采集数据', message)
     handleCollectData(message, true)
   },
 }
@@ -140,7 +151,7 @@ function handleLoopClickNextPage(message: ElementMessage) {
   const around = loopsAround(nodeList, insertPosition.parentId)
   // Steps inside it may have led to another tab, and to loops of that page.
   const ofThisTab = around.find(({ parameters }) => parameters.tabIndex === (message.tabIndex ?? 0))
-  const oldLoop = wraps ? (ofThisTab ?? around[0]) : undefined
+  const oldLoop = (wraps && (ofThisTab ?? around[0])) || listBefore(nodeList, insertPosition)
   if (oldLoop) flowStore.setInsertPosition(oldLoop.parentId, oldLoop.position ?? -1)
 
   const loop = addLoop('循环点击下一页', message, {
@@ -151,6 +162,14 @@ function handleLoopClickNextPage(message: ElementMessage) {
   addStep(OptionType.CLICK_ELEMENT, message, ON_THE_ITEM)
   if (oldLoop) flowStore.moveElement(oldLoop.index, loop.id, -1)
   flowStore.setSelectedNode(loop.index)
+}
+
+/** After a wrong pick was taken back, the next step goes behind the loop whose pages are meant. */
+function listBefore(nodeList: readonly TaskFlowNode[], { parentId, position }: InsertPosition) {
+  const slot = findNodeById(nodeList, parentId)?.sequence[position]
+  const before = slot === undefined ? undefined : nodeList[slot]
+  const isList = before?.option === OptionType.LOOP && before.parameters.loopType !== LoopType.SINGLE_ELEMENT
+  return isList ? before : undefined
 }
 
 /** Fields that are picked while a step that extracts data is open join it. */
@@ -167,10 +186,20 @@ function handleCollectData(message: ElementMessage, inNewLoop: boolean) {
     flowStore.updateNodeParameters(open.index, { params: [...fieldsOf(open), ...fields] })
   } else {
     const step = addStep(OptionType.COLLECT_DATA, message, { params: fields, ...(inNewLoop && { useLoop: true }) })
+    joinRow(step)
     flowStore.setSelectedNode(step.index)
   }
   checkOutputFormat(fields)
   flowStore.incrementParamNum(fields.length)
+}
+
+/** What one round of a loop reads on the list and on the page behind it is one row, which the last of its steps adds. */
+function joinRow(step: TaskFlowNode) {
+  const { nodeList } = flowStore.state
+  const parent = findNodeById(nodeList, step.parentId)
+  if (parent?.option !== OptionType.LOOP) return
+  for (const slot of parent.sequence.slice(0, parent.sequence.indexOf(step.index)))
+    if (nodeList[slot]?.option === OptionType.COLLECT_DATA) flowStore.updateNodeParameters(slot, { newLine: 0 })
 }
 
 const LONG_FOR_A_CELL = 500

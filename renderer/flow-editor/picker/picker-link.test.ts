@@ -67,6 +67,30 @@ it('turns the pages of a list whose items are read in another tab', () => {
   expect(outline()).toBe('循环点击下一页(循环点击每个元素(点击元素 循环采集数据(提取数据)) 点击元素)')
 })
 
+it('turns the pages of the list that stands before a pick taken back', () => {
+  pick('multiCollectWithPattern', { loopType: 1 })
+  pick('singleClick')
+  flowStore.deleteElement(3)
+  pick('loopClickNextPage', { loopType: 0, lastAction: 'singleClick' })
+  expect(outline()).toBe('循环点击下一页(循环采集数据(提取数据) 点击元素)')
+})
+
+it('works on the items of a loop that is there, and reads each into one row', () => {
+  const list = { xpath: '//li', loopType: 1 }
+  pick('multiCollectWithPattern', list)
+  pick('loopClickEvery', { ...list, part: '/a', isLoopAround: true })
+  pick('inputText', { xpath: '//input', useLoop: true })
+  pick('singleCollect', { parameters: [field('重量')] })
+  expect(outline()).toBe('循环采集数据(提取数据 点击元素 输入文字 提取数据)')
+  expect(flowStore.state.nodeList.slice(1).map(({ parameters }) => parameters)).toMatchObject([
+    { xpath: '//li' },
+    { newLine: 0 },
+    { xpath: '/a', useLoop: true },
+    { xpath: '//input', useLoop: false, relative: true },
+    { newLine: 1 },
+  ])
+})
+
 it('adds fields to the open step under names of their own, and leaves Excel when one is too long', () => {
   taskStore.setRunConfig({ outputFormat: 'xlsx' })
   pick('singleCollect', { parameters: [field('字段1', 'x'.repeat(600))] })

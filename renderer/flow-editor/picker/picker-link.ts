@@ -1,4 +1,5 @@
 import {
+  type BrowserNotice,
   DesignerMessageType,
   DesignerRole,
   DesignerSender,
@@ -13,6 +14,7 @@ import { appToast } from '../../shell/feedback/toast'
 import { PageStore } from '../../shell/stores/page-store'
 import { flowStore } from '../model/flow-store'
 import { isLive } from '../model/node-rules'
+import { itemsAround } from '../model/tree'
 import { handleAddElement } from './element-messages'
 import { type TrialBrowser, type TrialLink, trialRun } from './trial-run'
 
@@ -30,6 +32,8 @@ export class WebSocketStore extends PageStore<{ connected: boolean }> implements
   private closing: Promise<unknown> = Promise.resolve()
   /** Whose logins the open Chrome has. */
   private browserProfile?: string
+  private sentLoop = ''
+  private unfollowFlow?: () => void
 
   constructor() {
     super({ connected: false })
@@ -38,11 +42,17 @@ export class WebSocketStore extends PageStore<{ connected: boolean }> implements
   /** Stays connected until `disconnect`. */
   connect() {
     this.visit ??= new AbortController()
+    this.unfollowFlow ??= flowStore.subscribe(() => {
+      const { nodeList, insertPosition } = flowStore.state
+      if (itemsAround(nodeList, insertPosition.parentId) !== this.sentLoop) this.sendLoop()
+    })
     void this.openSocket(this.visit.signal)
   }
 
   disconnect() {
     this.visit?.abort()
+    this.unfollowFlow?.()
+    this.unfollowFlow = undefined
     this.visit = undefined
     this.closeBrowser()
   }
@@ -93,14 +103,24 @@ export class WebSocketStore extends PageStore<{ connected: boolean }> implements
     if (!isRecord(frame) || typeof frame.type !== 'string') return
     console.info('handleMessage', frame.type)
     const { parameterNum } = flowStore.state
+    if (frame.type === 'notify' && typeof frame.message === 'string') appToast.warning(frame.message)
     if (frame.type === 'GetCookies') handleGetCookies(typeof frame.message === 'string' ? frame.message : '')
     else if (frame.type !== 'title' && frame.type !== 'notify') handleAddElement(frame.type, frame)
     // A title comes from a tab that has just been opened and doesn't know the number yet.
-    if (frame.type === 'title' || parameterNum !== flowStore.state.parameterNum) this.sendParameterNum()
+    if (frame.type === 'title' || parameterNum !== flowStore.state.parameterNum)
+      this.sendToPicker({ type: 'update_parameter_num', value: flowStore.state.parameterNum })
+    if (frame.type === 'title') this.sendLoop()
   }
 
-  private sendParameterNum() {
-    const pipe = JSON.stringify({ type: 'update_parameter_num', value: flowStore.state.parameterNum })
+  /** What is picked next goes into this loop. */
+  private readonly sendLoop = () => {
+    const { nodeList, insertPosition } = flowStore.state
+    this.sentLoop = itemsAround(nodeList, insertPosition.parentId)
+    this.sendToPicker({ type: 'update_loop', value: this.sentLoop })
+  }
+
+  private sendToPicker(notice: BrowserNotice) {
+    const pipe = JSON.stringify(notice)
     this.send({ type: DesignerMessageType.RELAY, from: DesignerSender.CANVAS, message: { pipe } })
   }
 

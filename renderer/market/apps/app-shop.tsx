@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { normalizeOptionalText, readArray, readRows } from '../../shell/cloud/read-fields'
 import { CardGrid, EmptyState, ErrorNote, SearchField } from '../../ui'
 import { FilterBar } from '../lists/filter-bar'
 import { ListFaces, ListPage, ListSpinner, RefreshButton } from '../lists/list-page'
@@ -18,16 +19,19 @@ const PAGE_SIZE = 50
 const FAILURE = '获取应用商店失败'
 
 async function readApps(tag: string, pageNo: number, pageSize: number) {
-  const rows = readResult(await getStoreAppList({ pageNo, pageSize, tag }), FAILURE).data ?? []
+  const { data } = readResult(await getStoreAppList({ pageNo, pageSize, tag }), FAILURE)
+  const rows = readRows(data, 'appCode').map(app => ({ ...app, name: normalizeOptionalText(app.name) ?? app.appCode }))
   return { rows, total: rows.length, hasMore: false }
 }
+
+const readTags = (tags: unknown) => orderStoreTags(readArray(tags).flatMap(tag => normalizeOptionalText(tag) ?? []))
 
 export function AppShop() {
   // What the account has already comes with its partners.
   usePartners()
   const [list] = useState(() => new PagedList(readApps, app => app.appCode, PAGE_SIZE, { quiet: true }))
   const [acquisitions] = useState(() => new Acquisitions())
-  const tags = useAnswer(async () => orderStoreTags(readResult(await getStoreTagList(), FAILURE)), FAILURE)
+  const tags = useAnswer(async () => readTags(readResult(await getStoreTagList(), FAILURE)), FAILURE)
   const [chosenTag, setChosenTag] = useState<string>()
   const tag = chosenTag ?? tags.value?.[0]
   const search = useSearchText(0)

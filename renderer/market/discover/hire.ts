@@ -1,6 +1,7 @@
 import { digitalHumanTemplate } from '../../../common/ipc/channels/digital-human'
 import { uniqueStrings } from '../../../common/unique-strings'
 import { call } from '../../shell/bridge/call'
+import { readRows } from '../../shell/cloud/read-fields'
 import { type DigitalHumanStoreTemplate, getDigitalHumanStoreDownload } from '../../shell/cloud/role-templates'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
@@ -108,7 +109,7 @@ async function download(template: DigitalHumanStoreTemplate) {
   if (!downloadUrl) throw new Error('数字人模板下载接口未返回 downloadUrl')
   const fileName = `${safeFileName(`${template.name}@${getTemplateVersion(template)}`)}.zip`
   const file = await call(digitalHumanTemplate.downloadStore, { ...asked, downloadUrl, fileName })
-  return { ...file, bundleUrl: result?.bundleUrl || downloadUrl, apps: result?.apps ?? [] }
+  return { ...file, bundleUrl: result?.bundleUrl || downloadUrl, apps: readRows(result?.apps, 'appCode') }
 }
 
 const safeFileName = (text: string): string =>

@@ -1,4 +1,5 @@
 import { uniqueStrings } from '../../../common/unique-strings'
+import { readRows } from '../../shell/cloud/read-fields'
 import type { DigitalHumanStoreTemplate as Template } from '../../shell/cloud/role-templates'
 import type { TemplateStats } from './install-progress'
 
@@ -12,7 +13,7 @@ export const getTemplateVersion = ({ version }: Template): string => version || 
 export const getTemplateSummary = ({ rolePreview, description }: Template): string =>
   rolePreview?.summary || description || ''
 
-export const getTemplateApps = ({ dependencies }: Template) => dependencies?.apps ?? []
+export const getTemplateApps = ({ dependencies }: Template) => readRows(dependencies?.apps, 'appCode')
 
 export const getTemplateStats = (template: Template): Required<TemplateStats> => ({
   appCount: template.capabilitySummary?.appCount ?? getTemplateApps(template).length,

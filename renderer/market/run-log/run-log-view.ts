@@ -1,5 +1,5 @@
 import { Ban, CircleAlert, CircleCheck, CircleX, Clock, RefreshCw } from 'lucide-react'
-import { APP_STATUS, DONE_WITH_GAPS, type RunLogRecord } from '../../../common/apps/run-log'
+import { APP_STATUS, DONE_WITH_GAPS, type RunLogRecord, SKIPPED } from '../../../common/apps/run-log'
 import { cutText } from '../../../common/cut-text'
 import { showTime } from '../../shell/show-time'
 
@@ -19,12 +19,18 @@ const TRIGGERS = [
   { value: 'scheduled', label: '定时触发', tone: 'brand' },
 ] as const
 
-const GAPS = { text: DONE_WITH_GAPS, tone: 'warning', Mark: CircleAlert, turns: false } as const
+/** With something that it has not done, an outcome has another name. */
+const GAPS: Partial<Record<number, Pick<(typeof STATUSES)[number], 'tone' | 'Mark' | 'turns'> & { text: string }>> = {
+  [APP_STATUS.SUCCESS]: { text: DONE_WITH_GAPS, tone: 'warning', Mark: CircleAlert, turns: false },
+  [APP_STATUS.CANCELLED]: { text: SKIPPED, tone: 'grey', Mark: Ban, turns: false },
+}
 
 type Outcome = Pick<RunLogRecord, 'status' | 'warnings'>
 
-export const hasGaps = ({ status, warnings }: Outcome): boolean => status === APP_STATUS.SUCCESS && warnings.length > 0
-export const statusLook = (run: Outcome) => (hasGaps(run) ? GAPS : (STATUSES[run.status] ?? STATUSES[0]))
+const gapsOf = ({ status, warnings }: Outcome) => (warnings.length > 0 ? GAPS[status] : undefined)
+
+export const hasGaps = (run: Outcome): boolean => gapsOf(run) !== undefined
+export const statusLook = (run: Outcome) => gapsOf(run) ?? STATUSES[run.status] ?? STATUSES[0]
 export const triggerLook = (trigger: string) => TRIGGERS.find(({ value }) => value === trigger) ?? TRIGGERS[0]
 
 export const ALL = 'all'

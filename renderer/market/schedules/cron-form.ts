@@ -1,3 +1,4 @@
+import { padTimePart } from '../../shell/forms/time-value'
 import { showTime } from '../../shell/show-time'
 
 /** The frequency form. Every field is there in every mode, so that a change of tab loses nothing. */
@@ -41,9 +42,6 @@ export function parseClock(value: string, fallback = { hour: 9, minute: 0 }) {
   return hour ? { hour: Number(hour), minute: Number(minute) } : fallback
 }
 
-export const formatClock = (hour: number, minute: number): string =>
-  [hour, minute].map(part => String(part).padStart(2, '0')).join(':')
-
 export function buildCron(state: CronFormState): string {
   if (state.mode === 'advanced') return state.advancedCron.trim()
   if (state.mode === 'interval') {
@@ -64,7 +62,10 @@ function recognize(
   if (hours) return { step: hours, unit: 'hour' }
   const [, minute, hour, day] = /^(\d+) (\d+) \* \* (?:\*|0?([0-6]))$/.exec(fields) ?? []
   if (!minute || Number(minute) > 59 || Number(hour) > 23) return undefined
-  return { clock: formatClock(Number(hour), Number(minute)), weekDay: day ? Number(day) : undefined }
+  return {
+    clock: [hour, minute].map(part => padTimePart(Number(part))).join(':'),
+    weekDay: day ? Number(day) : undefined,
+  }
 }
 
 /** What the simple tabs can't write back with the same times opens on the advanced one. */

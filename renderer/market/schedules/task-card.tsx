@@ -5,7 +5,7 @@ import { Badge, Card, EllipsisText, IconButton, Menu, StatusDot, Switch } from '
 import { RunOutcome } from '../run-log/run-outcome'
 import { formatScheduledTime } from './cron-form'
 import type { TaskList } from './task-list'
-import { getTaskKind, getTaskName } from './task-records'
+import { getTaskKind, getTaskName, getTaskPartner } from './task-records'
 
 export interface TaskActions {
   list: TaskList
@@ -27,7 +27,7 @@ export const ScheduledTaskCard = memo(function ScheduledTaskCard({
   onEdit,
 }: TaskActions & { task: ScheduledTask }) {
   const name = getTaskName(task) || '未命名任务'
-  const summary = [task.targetName || task.appName || '未设置执行目标', task.wkpName || task.wkpCode]
+  const summary = [task.targetName || task.appName || '未设置执行目标', getTaskPartner(task)]
   return (
     <Card
       aria-label={name}

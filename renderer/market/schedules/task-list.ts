@@ -6,6 +6,7 @@ import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { PagedList } from '../lists/paged-list'
 import { getTaskName, type ScheduledTaskEditorData, toScheduledTaskInput } from './task-records'
+import { tellOfNewTask } from './tell-of-new-task'
 
 const PAGE_SIZE = 40
 const LIST_FAILURE = '获取定时任务失败'
@@ -55,7 +56,8 @@ export class TaskList extends PagedList<ScheduledTask, TaskQuery> {
     const input = toScheduledTaskInput(record)
     const reply = await (id ? call(scheduledTask.update, { ...input, id }) : call(scheduledTask.create, input))
     if (reply.success) {
-      appToast.success(id ? '已更新' : '已创建')
+      if (id) appToast.success('已更新')
+      else tellOfNewTask(reply.data, () => this.toggle(reply.data, true))
       void this.reload()
     } else appToast.error(reply.error || (id ? '更新失败' : '创建失败'))
     return reply.success

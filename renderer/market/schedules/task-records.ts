@@ -22,6 +22,9 @@ export interface ScheduledTaskEditorData {
 export const getTaskName = ({ taskName, targetName, appName }: ScheduledTask): string =>
   taskName || targetName || appName || ''
 
+export const getTaskPartner = ({ wkpName, wkpCode, wkpDeleted }: ScheduledTask) =>
+  `${wkpName || wkpCode}${wkpDeleted ? '（已删除）' : ''}`
+
 export const getTaskKind = ({ targetType }: ScheduledTask) => (targetType === 'prompt' ? '提示词' : '应用')
 
 export const toScheduledTaskEditorData = (task: ScheduledTask): ScheduledTaskEditorData => ({

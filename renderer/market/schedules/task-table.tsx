@@ -6,7 +6,7 @@ import { RunOutcome } from '../run-log/run-outcome'
 import { formatScheduledTime } from './cron-form'
 import { NextRuns } from './next-runs'
 import { type TaskActions, TaskSwitch } from './task-card'
-import { getTaskKind, getTaskName } from './task-records'
+import { getTaskKind, getTaskName, getTaskPartner } from './task-records'
 
 const whenBusy = ({ targetType, queueEnabled }: ScheduledTask) =>
   targetType === 'prompt' ? '新建会话' : queueEnabled ? '加入队列' : '跳过'
@@ -34,7 +34,7 @@ export const TaskTable = ({
           </span>
         ),
       },
-      { key: 'partner', title: '数字伙伴', width: 120, render: task => task.wkpName || task.wkpCode },
+      { key: 'partner', title: '数字伙伴', width: 120, render: getTaskPartner },
       { key: 'cron', title: '执行频率', width: 108, render: task => <NextRuns cronExpr={task.cronExpr} /> },
       {
         key: 'busy',

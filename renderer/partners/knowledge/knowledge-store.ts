@@ -34,6 +34,7 @@ interface KnowledgeState {
   error: string
   profile: PageProfile | null
   library: KnowledgeOverview | null
+  /** Somebody picks files. The next ones can be picked as soon as the first of these are listed. */
   importing: boolean
   /** Folders and documents that are being deleted or fetched. */
   busyIds: Set<string>
@@ -49,6 +50,8 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
   /** The open document. It is a store of its own, so page and tree never see a key. */
   session?: KnowledgeDocumentSession
   private poll?: ReturnType<typeof setTimeout>
+  /** Imports that still copy files. */
+  private openImports = 0
   DocumentLayer?: typeof KnowledgeDocumentLayer
   private isOpening = false
 
@@ -106,13 +109,15 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
       documents: keepUnchanged(old?.documents, fresh.documents),
       uploaded: { ...fresh.uploaded, sources: keepUnchanged(old?.uploaded.sources, fresh.uploaded.sources) },
     }
-    this.update({ library })
+    const hasNewFiles = fresh.uploaded.sources.length > (old?.uploaded.sources.length ?? 0)
+    this.update({ library, ...(hasNewFiles && { importing: false }) })
     this.pollWhileProcessing()
   }
 
   private pollWhileProcessing() {
     clearTimeout(this.poll)
-    if (this.state.library?.uploaded.sources.some(({ extractionStatus }) => extractionStatus === 'processing'))
+    const { sources = [] } = this.state.library?.uploaded ?? {}
+    if (this.openImports > 0 || sources.some(({ extractionStatus }) => extractionStatus === 'processing'))
       this.poll = setTimeout(this.refresh, KNOWLEDGE_POLL_INTERVAL_MS)
   }
 
@@ -132,6 +137,8 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
     const partner = workSpaceStore.state.workspaceItems.find(item => item.wkpCode === wkpCode)
     const topic = partner?.wkpName || profile.digitalHumanRoleProfile?.title || '知识库'
     this.update({ importing: true })
+    this.openImports += 1
+    this.pollWhileProcessing()
     logKnowledge('import-start', { wkpCode, cloudParsingEnabled: enabled, cloudParsingProvider: provider })
     try {
       const result = await importKnowledgeFiles(wkpCode, topic, labels)
@@ -144,6 +151,7 @@ export class KnowledgeStore extends LiveStore<KnowledgeState> {
       logKnowledgeFailure('import', { wkpCode }, failure)
       appToast.error(safeWorkspaceKnowledgeErrorMessage(failure))
     } finally {
+      this.openImports -= 1
       this.update({ importing: false })
     }
   }

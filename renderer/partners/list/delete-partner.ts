@@ -1,17 +1,15 @@
 import { ai } from '../../../common/ipc/channels/ai'
-import { scheduledTask } from '../../../common/ipc/channels/apps'
 import { workspaceFolders } from '../../../common/ipc/channels/system'
-import type { ScheduledTask } from '../../../common/workflows/scheduled-task'
 import { getWorkspaceSessionApi } from '../../shell/bridge/bridge'
 import { call } from '../../shell/bridge/call'
 import { deleteDigitalHumanInstance, getAllWorkspaceList } from '../../shell/cloud/partners'
+import { forgetCutOffWork } from '../../shell/feedback/cut-off-work'
 import { failureText } from '../../shell/feedback/error-text'
 import { appToast } from '../../shell/feedback/toast'
 import { unfinishedText } from '../../shell/partner-creation/install-partner'
 import { reloadPartners } from '../../shell/partner-creation/prepare-partner'
+import { listRunningSchedules, stopSchedules } from '../../shell/schedules'
 import { type WorkspaceItem, workSpaceStore } from '../../shell/stores/workspace-store'
-
-const MAX_PAGE = 100
 
 /** Where the cloud's answer got lost, each further try finds nothing to delete. So its list has the last word. */
 export async function deleteInCloud(code: string): Promise<void> {
@@ -29,12 +27,12 @@ export async function finishDeletedWorkspaceCleanup({ wkpCode, wkpName, ownerDir
   // A request that the network repeats makes two partners in one folder. The one that stays keeps it.
   const isShared = others.some(other => other.ownerDir === ownerDir)
   // The note that its installation broke off would otherwise stay, unless it may be about another of that name.
-  if (!others.some(other => other.wkpName === wkpName)) appToast.dismiss(unfinishedText(wkpName))
+  if (!others.some(other => other.wkpName === wkpName)) forgetCutOffWork(unfinishedText(wkpName))
   const logged = (what: string) => (error: unknown) => console.error(`${what}:`, error)
   // The main process forgets the partner with the next list, and then answers no more questions about it.
   await Promise.all([
     stopTurns(wkpCode).catch(logged('停止已删除数字伙伴的会话失败')),
-    stopSchedules(wkpCode).catch(logged('停用已删除数字伙伴的定时任务失败')),
+    listRunningSchedules({ wkpCode }).then(stopSchedules).catch(logged('停用已删除数字伙伴的定时任务失败')),
     disconnectChannels(wkpCode).catch(logged('断开已删除数字伙伴的会话渠道失败')),
   ])
   const [warning] = await Promise.all([
@@ -48,20 +46,6 @@ export async function finishDeletedWorkspaceCleanup({ wkpCode, wkpName, ownerDir
 async function stopTurns(wkpCode: string) {
   const working = (await call(ai.getSessions, wkpCode)).filter(({ isProcessing }) => isProcessing)
   await Promise.all(working.map(({ id }) => call(ai.cancelProcessing, id)))
-}
-
-async function stopSchedules(wkpCode: string) {
-  const running: ScheduledTask[] = []
-  for (let pageNo = 1, more = true; more; pageNo += 1) {
-    const page = await call(scheduledTask.list, { wkpCode, enabled: 1, pageNo, pageSize: MAX_PAGE })
-    if (!page.success) throw new Error(page.error)
-    running.push(...page.data)
-    more = page.hasNextPage
-  }
-  for (const { id } of running) {
-    const reply = await call(scheduledTask.toggle, { id, enabled: 0 })
-    if (!reply.success) throw new Error(reply.error)
-  }
 }
 
 /** The robot falls silent, and its secret goes. */

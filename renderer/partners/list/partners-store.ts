@@ -128,6 +128,10 @@ export class PartnersStore extends LiveStore<PartnersState> {
 }
 
 async function listPartners() {
-  await ensureDefaultDigitalHuman().catch(error => console.error('初始化默认数字伙伴失败:', error))
+  await ensureDefaultDigitalHuman().catch(error => {
+    console.error('初始化默认数字伙伴失败:', error)
+    // The list itself has failed. A cloud that is silent would keep the user waiting as long again.
+    if (workSpaceStore.state.errorMessage) throw error
+  })
   await workSpaceStore.ensureFresh()
 }

@@ -24,6 +24,9 @@ describe('with the renderer', () => {
       shown.push(drawing.read(ORDERS.slice(0, end), true)?.svg.includes('Order') ?? false)
     expect(shown.lastIndexOf(false)).toBe(ORDERS.indexOf('\n', 13) - 1)
     expect(drawing.read(ORDERS, false)?.svg).toContain('Reorder')
+    expect(drawing.read(ORDERS, false)?.words.split('，').sort()).toEqual(
+      ['Order', 'In stock?', 'Ship', 'Reorder', 'Yes', 'No'].sort(),
+    )
     vi.restoreAllMocks()
   })
 

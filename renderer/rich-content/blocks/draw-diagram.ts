@@ -1,7 +1,11 @@
 import type { Mermaid } from 'mermaid'
+import { cutText } from '../../../common/cut-text'
+import { diagramWork, fitsDiagramSize, MOST_WORK } from '../drawing-budget'
 
 export interface Diagram {
   svg: string
+  /** The words in it, for whoever can't see it. */
+  words: string
   width: number
   height: number
 }
@@ -75,11 +79,21 @@ export class DiagramDrawing {
 }
 
 function drawNow(text: string): Diagram | undefined {
-  if (!text.trim()) return undefined
+  if (!text.trim() || diagramWork(text) > MOST_WORK) return undefined
   if (!renderer) throw Object.assign(new Error('The diagram renderer is not loaded'), { code: 'NOT_LOADED' })
   const { svg, width, height } = renderer.renderSync(text)
   // "graph LR" alone draws an empty picture.
-  if (!/<(?:text|path|rect|line|circle)\b/.test(svg)) return undefined
+  if (!/<(?:text|path|rect|line|circle)\b/.test(svg) || !fitsDiagramSize({ height })) return undefined
   // A picture's address would be asked for without a click.
-  return { svg: svg.replace(/<image\b(?:"[^"]*"|[^">])*>/g, ''), width, height }
+  return { svg: svg.replace(/<image\b(?:"[^"]*"|[^">])*>/g, ''), words: wordsIn(svg), width, height }
+}
+
+const LONGEST_READING = 500
+const ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'", '&amp;': '&' }
+
+function wordsIn(svg: string): string {
+  const texts =
+    svg.replace(/<(style|title|desc)\b[^>]*>[^<]*<\/\1>/g, '').match(/(?<=>)[^<>]*[^\s<>][^<>]*(?=<)/g) ?? []
+  const words = texts.map(text => text.trim().replace(/&(?:lt|gt|quot|#39|amp);/g, sign => ENTITIES[sign] ?? sign))
+  return cutText(words.join('，'), LONGEST_READING)
 }

@@ -12,8 +12,9 @@ export const DrawnDiagram = ({
   className?: string
   style?: CSSProperties
 }) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: links take keys by themselves.
-  <div
+  // biome-ignore lint/a11y/useKeyWithClickEvents: links take keys by themselves.
+  <figure
+    aria-label={`图表：${diagram.words}`}
     className={cn('[&>svg]:block [&>svg]:size-full', className)}
     style={{ width: diagram.width, height: diagram.height, ...style }}
     onClick={keepWindow}

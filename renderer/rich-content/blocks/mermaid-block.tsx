@@ -2,6 +2,7 @@ import { Maximize2 } from 'lucide-react'
 import { type KeyboardEvent, useCallback, useEffect, useReducer, useState } from 'react'
 import { t } from '../../shell/i18n'
 import { cn, IconButton } from '../../ui'
+import { diagramWork, MOST_WORK } from '../drawing-budget'
 import { CodeBlock } from '../markdown/code-block'
 import { useReadOn } from '../markdown/use-read-on'
 import { MermaidPreviewOverlay } from '../overlays/mermaid-preview-overlay'
@@ -21,7 +22,10 @@ export interface MermaidBlockProps extends RichBlockProps {
 /** A diagram in its column, or its text while there is nothing to draw. */
 export function MarkdownMermaidBlock({ code, growing = false, className, ...look }: MermaidBlockProps) {
   const diagram = useDiagram(code, growing)
-  if (!diagram) return <CodeBlock code={code} language="mermaid" className={className} />
+  if (!diagram) {
+    const tooLarge = diagramWork(code) > MOST_WORK
+    return <CodeBlock code={code} language="mermaid" tooLarge={tooLarge} className={className} />
+  }
   return <DiagramInColumn diagram={diagram} code={code} className={className} {...look} />
 }
 

@@ -31,6 +31,8 @@ describe('links in running text', () => {
     ],
     ['src/__init__.py', ['src/\\_\\_init\\_\\_.py → src/__init__.py']],
     ['192.168.1.1 and 3.14', []],
+    ['df.info(), this.state.name and user.id in ASP.NET', []],
+    ['www.a.info, a.name/b', ['www.a.info → http://www.a.info', 'a.name/b → http://a.name/b']],
     ['Node.js、Vue.js and three.js run index.js and lib/node.js', ['index.js', 'lib/node.js']],
   ])('%s', (text, links) => {
     expect(linked(text)).toEqual(links)
@@ -56,9 +58,32 @@ describe('links in running text', () => {
     )
   })
 
+  it.each([
+    ['[报告](/我的 文件/报告 (1).md)', '[报告](</我的 文件/报告 (1).md>)'],
+    ['![图](./a b.png "标题")', '![图](<./a b.png> "标题")'],
+    ['[a](C:\\my docs\\a.md)', '[a](<C:\\\\my docs\\\\a.md>)'],
+    ['[a](b "a title"), list[i](x y), `[a](/b c.md)`', '[a](b "a title"), list[i](x y), `[a](/b c.md)`'],
+  ])('lets a path with blanks be a link: %s', (text, written) => {
+    expect(preprocessLinks(text)).toBe(written)
+  })
+
   it('stays fast on long lines without a blank', () => {
     const time = processorTimeOf(() => {
-      for (const unit of ['a.', '[', '`', '[a](', 'x/', '<a ', '``a', '[a [b] ', 'http://', '$$'])
+      for (const unit of [
+        'a.',
+        '[',
+        '`',
+        '[a](',
+        'x/',
+        '<a ',
+        '``a',
+        '[a [b] ',
+        '[a]( ',
+        '](b c ',
+        '[a](/b c ',
+        'http://',
+        '$$',
+      ])
         preprocessLinks(unit.repeat(20_000))
     })
     expect(time).toBeLessThan(4_000)

@@ -20,6 +20,8 @@ const addresses = new LinkifyIt({ fuzzyLink: true })
 const MAY_HOLD_ADDRESS = /:\/\/|@|\/\/\w|\.\p{L}/u
 /** "Node.js" and "Vue.js" are words. */
 const LIBRARY_NAME = /^(?:[A-Z][A-Za-z\d]*|node|vue|react|next|nuxt|nest|three|d3|express|chart)\.(?:js|JS)$/
+/** `df.info`, `user.id` and "ASP.NET" are words too: the ending alone makes no address of them. */
+const CODE_WORD = /^(?!www\.)[^/]*\.(?:info|name|pro|id)$|^[A-Z]+\.NET$/
 /** In one block. The parser's work grows with the square of their number. */
 const MOST_LINKS = 1_000
 const PLACEHOLDER_URL_PATTERN = /\/\.{3}(?:[)/\s#?]|$)/
@@ -34,6 +36,21 @@ export function stripPlaceholderLinks(text: string): string {
   return text.replace(/!?\[([^[\]]*)\]\(([^)]*)\)/g, (link: string, label: string, url: string, start: number) =>
     label.trim() && isPlaceholderUrl(url) && !isInside(start, code) ? label : link,
   )
+}
+
+const WRITTEN_LINK =
+  /(\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\() ?((?:[^()<>\n]|\([^()<>\n]*\)){1,1000}?)( (?:"[^"\n]*"|'[^'\n]*'))? ?\)/g
+const PATH_OR_ADDRESS = /^(?:(?:https?|file):|[a-z]:[\\/]|~?[\\/]|\.{1,2}[\\/])/i
+
+/** A path with a blank in it ends a link's target, unless it stands in angle brackets. */
+function bracketSpacedTargets(text: string): string {
+  if (!text.includes('](') || !text.includes(' ')) return text
+  const code = findCodeRanges(text)
+  return text.replace(WRITTEN_LINK, (link: string, label: string, target: string, title = '', start: number) => {
+    const isPath = PATH_OR_ADDRESS.test(target) || FILE_NAME_ENDING.test(target)
+    if (!/\s/.test(target) || !isPath || isInside(start, code)) return link
+    return `${label}<${target.replaceAll('\\', '\\\\')}>${title})`
+  })
 }
 
 /** Addresses and file paths that stand in a text without being marked as links. */
@@ -62,7 +79,9 @@ function findAddresses(text: string): DetectedLink[] {
     matches.push({ schema: match.schema, index, raw: match.raw, url: match.url })
     found.fill(1, index, index + match.raw.length)
   }
-  return matches.map(match => toLink(match.schema, match.index, match.raw, match.url))
+  return matches
+    .map(match => toLink(match.schema, match.index, match.raw, match.url))
+    .filter(({ type, text, url }) => type !== 'url' || text === url || !CODE_WORD.test(text))
 }
 
 function toLink(schema: string, index: number, raw: string, url: string): DetectedLink {
@@ -83,7 +102,7 @@ function toLink(schema: string, index: number, raw: string, url: string): Detect
 
 /** Makes addresses and file paths of a Markdown text clickable, and leaves code, markup and written links alone. */
 export function preprocessLinks(text: string): string {
-  const stripped = stripPlaceholderLinks(text)
+  const stripped = bracketSpacedTargets(stripPlaceholderLinks(text))
   if (!MAY_HOLD_ADDRESS.test(stripped) && !FILE_PATH_PRETEST_REGEX.test(stripped)) return stripped
   const links = detectLinks(stripped).slice(0, MOST_LINKS)
   if (links.length === 0) return stripped

@@ -38,9 +38,12 @@ export const PLAIN_CSS = new RegExp(
   'i',
 )
 
-/** Nothing that covers the text around it or makes the window's drag region as large as the page. */
+/**
+ * Nothing that covers the text around it or makes the window's drag region as large as the page, and no columns of text:
+ * narrow ones are as many as there are words.
+ */
 export const STYLE_PROPERTY =
-  /^(?:(?:align|background|border|column|fill|flex|font|grid|justify|list|margin|overflow|padding|stop|stroke|text|word)(?:-[a-z-]+)?|(?:min-|max-)?(?:width|height)|box-(?:shadow|sizing)|color|display|float|clear|gap|opacity|letter-spacing|line-height|vertical-align|white-space)$/
+  /^(?:(?:align|background|border|fill|flex|grid|justify|list|margin|overflow|padding|stop|stroke|text|word)(?:-[a-z-]+)?|font-(?:family|size|style|variant|weight)|column-gap|(?:min-|max-)?(?:width|height)|box-(?:shadow|sizing)|color|display|float|clear|gap|opacity|letter-spacing|line-height|vertical-align|white-space)$/
 
 // Without a scheme it is a path, and one letter is a drive.
 const LINK = /^(?:(?:https?|mailto|ftp|file|[a-z]):|[^:/?#]*(?:[/?#]|$))/i

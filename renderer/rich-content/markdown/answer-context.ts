@@ -2,20 +2,23 @@ import { createContext } from 'react'
 
 export type MarkdownMode = 'minimal' | 'full' | 'terminal'
 
+export type PictureHosts = ReadonlySet<string> | 'all'
+
 /** What the elements of one text share. */
 export interface Answer {
   mode: MarkdownMode
   /** The diagram that opens the text, when it shows no expand button. */
   leadingDiagram?: string
-  networkPictures: boolean
-  loadNetworkPictures: () => void
+  /** The hosts from which the reader wants pictures. Another host's would carry something else to somebody else. */
+  pictureHosts: PictureHosts
+  loadPicturesOf: (host: string) => void
   collapsible: boolean
 }
 
 export const AnswerContext = createContext<Answer>({
   mode: 'minimal',
-  networkPictures: false,
-  loadNetworkPictures: () => {},
+  pictureHosts: new Set(),
+  loadPicturesOf: () => {},
   collapsible: false,
 })
 

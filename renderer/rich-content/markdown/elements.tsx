@@ -4,11 +4,13 @@ import type { Components } from 'react-markdown'
 import { getFileLinkMeta } from '../links/file-glyphs'
 import { childrenText, startsWithEmoji } from '../links/link-text'
 import { AnswerContext, BlockPlaceContext, type MarkdownMode } from './answer-context'
+import { LARGE_TABLE_TAG } from './clean-html'
 import { InlineCode } from './code-block'
 import { FencedBlock } from './fenced-block'
 import { Formula } from './formula'
 import { FORMULA_TAG } from './formulas'
 import { Picture } from './picture'
+import { PlainText } from './plain-text'
 import { Section } from './sections'
 
 type Drawn<Name extends keyof React.JSX.IntrinsicElements> = ComponentProps<Name> & { node?: Element }
@@ -50,8 +52,16 @@ function Code({ node, className, children }: Drawn<'code'>) {
 
 function Input({ node: _, ...props }: Drawn<'input'>) {
   if (props.type !== 'checkbox') return <input {...props} readOnly />
-  return <input type="checkbox" checked={Boolean(props.checked)} readOnly disabled />
+  const checked = Boolean(props.checked)
+  return <input type="checkbox" aria-label={checked ? '已完成' : '未完成'} checked={checked} readOnly disabled />
 }
+
+/** The page has its own title. Read aloud, that of an answer lies below it. */
+const Title = ({ node: _, children, ...props }: Drawn<'h1'>) => (
+  <h1 {...props} aria-level={2}>
+    {children}
+  </h1>
+)
 
 const Table = ({ node: _, ...props }: Drawn<'table'>) => (
   <div className="table-scroll">
@@ -67,8 +77,10 @@ const Image = ({ src, alt, title, width, height }: Drawn<'img'>) => (
   <Picture src={typeof src === 'string' ? src : ''} alt={alt} title={title} width={width} height={height} />
 )
 
-const everywhere = { a: Link, div: Division, img: Image, [FORMULA_TAG]: Formula }
-const rich: Components = { ...everywhere, code: Code, pre: contentOnly, input: Input, table: Table }
+const LargeTable = ({ text }: { text: string }) => <PlainText text={text} tooLarge />
+
+const everywhere = { a: Link, div: Division, img: Image, [FORMULA_TAG]: Formula, [LARGE_TABLE_TAG]: LargeTable }
+const rich: Components = { ...everywhere, code: Code, h1: Title, pre: contentOnly, input: Input, table: Table }
 
 // A model sometimes wraps its whole answer in such an element.
 const wrappers = { markdown: contentOnly }

@@ -1,14 +1,21 @@
 import 'katex/dist/katex.min.css'
 import katex from 'katex'
 import { memo } from 'react'
+import { formulaWork, MOST_WORK, mostExpansions } from '../drawing-budget'
 
 /** Half a formula, as it arrives, is no error that needs red. */
-const OPTIONS = { errorColor: 'var(--muted-foreground)', maxSize: 50, trust: false, throwOnError: false }
+const OPTIONS = { errorColor: 'var(--muted-foreground)', maxSize: 10, trust: false, throwOnError: false }
 
-/** The HTML of a formula, unless the typesetter breaks down over it. */
+/** The HTML of a formula, unless it asks too much or the typesetter breaks down over it. */
 export function typeset(source: string, displayMode: boolean): string | undefined {
+  if (formulaWork(source) > MOST_WORK) return undefined
   try {
-    return katex.renderToString(source, { ...OPTIONS, displayMode, strict: 'ignore' })
+    return katex.renderToString(source, {
+      ...OPTIONS,
+      displayMode,
+      strict: 'ignore',
+      maxExpand: mostExpansions(source),
+    })
   } catch {
     return undefined
   }

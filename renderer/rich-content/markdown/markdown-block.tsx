@@ -4,13 +4,15 @@ import rehypeRaw from 'rehype-raw'
 import type { PluggableList } from 'unified'
 import { preprocessLinks } from '../links/preprocess-links'
 import { BlockPlaceContext, type MarkdownMode } from './answer-context'
-import { CLEAN_HTML, keepLoneTags } from './clean-html'
+import { CLEAN_HTML } from './clean-html'
 import { InlineCode } from './code-block'
 import { createComponents } from './elements'
 import { FencedBlock } from './fenced-block'
 import { FORMULAS } from './formulas'
+import { keepLoneTags } from './lone-tags'
 import { TextBoundary } from './plain-text'
 import { type MarkdownDialect, SYNTAX } from './syntax'
+import { writeSentenceFormulas } from './tex-formulas'
 import { wrapCollapsibleSections } from './wrap-sections'
 
 interface MarkdownBlockProps {
@@ -29,17 +31,25 @@ export const MarkdownBlock = memo(function MarkdownBlock(props: MarkdownBlockPro
   const { text, line, definitions, mode, dialect, collapsible, growing } = props
   const linesBefore = line - definitions.split('\n').length
   const place = useMemo(() => ({ linesBefore, growing }), [linesBefore, growing])
-  const hasFormula = text.includes(dialect === 'answer' ? '$$' : '$')
+  const written = useMemo(
+    () => preprocessLinks(dialect === 'answer' ? writeSentenceFormulas(text) : text),
+    [text, dialect],
+  )
+  const hasFormula = written.includes(dialect === 'answer' ? '$$' : '$')
   return (
     <BlockPlaceContext value={place}>
       <TextBoundary text={text}>
         <ReactMarkdown
-          remarkPlugins={[...SYNTAX[dialect], keepLoneTags, ...(collapsible ? [wrapCollapsibleSections] : [])]}
+          remarkPlugins={[
+            ...SYNTAX[dialect],
+            [keepLoneTags, { growing }],
+            ...(collapsible ? [wrapCollapsibleSections] : []),
+          ]}
           rehypePlugins={REHYPE[`${text.includes('<')}-${hasFormula}`]}
           components={createComponents(mode)}
           urlTransform={keepAddress}
         >
-          {definitions + preprocessLinks(text)}
+          {definitions + written}
         </ReactMarkdown>
       </TextBoundary>
     </BlockPlaceContext>

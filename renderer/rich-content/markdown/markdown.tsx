@@ -4,13 +4,15 @@ import { type MouseEvent, memo, useMemo, useState } from 'react'
 import { decodeUriText } from '../../../common/decode-uri-text'
 import { cn } from '../../ui'
 import { resolveMarkdownLinkTarget } from '../links/link-target'
-import { type Answer, AnswerContext, type MarkdownMode } from './answer-context'
+import { type Answer, AnswerContext, type MarkdownMode, type PictureHosts } from './answer-context'
+import { CodeBlock } from './code-block'
 import { copyFormulas } from './copy-formulas'
 import { MarkdownBlock, SourceCodeBlock } from './markdown-block'
 import { closeOpenMarks } from './open-marks'
 import { PlainText, TextBoundary } from './plain-text'
 import { LONG_TEXT, type SourceBlock, SourceBlocks } from './source-blocks'
 import { type MarkdownDialect, parseOutline } from './syntax'
+import { writeFormulaBlocks } from './tex-formulas'
 import { useReadOn } from './use-read-on'
 
 export interface MarkdownProps {
@@ -28,6 +30,8 @@ export interface MarkdownProps {
   /** Whether a diagram that opens the text goes without its expand button: the host has one of its own. */
   hideFirstMermaidExpand?: boolean
 }
+
+const NO_HOSTS: ReadonlySet<string> = new Set()
 
 /** Shows Markdown from outside: whatever the text holds, it stays in its box, and nothing in it acts by itself. */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
@@ -49,26 +53,30 @@ function MarkdownText({
   collapsible = false,
   hideFirstMermaidExpand = true,
 }: MarkdownProps) {
-  const text = growing ? withoutLooseMarks(children) : children
+  const text = useMemo(() => {
+    const read = growing ? withoutLooseMarks(children) : children
+    return dialect === 'answer' ? writeFormulaBlocks(read, growing) : read
+  }, [children, growing, dialect])
   const source = useMemo(() => new SourceBlocks(part => parseOutline(part, dialect)), [dialect])
   const parts = source.read(text)
   useReadOn(!source.complete)
   // A section reaches over several blocks.
   const isOneBlock = collapsible && source.complete && !parts.some(part => part.isPlain)
   const blocks: readonly SourceBlock[] = isOneBlock ? [{ place: 0, text, line: 1, definitions: '' }] : parts
+  const plainBefore = new Set(blocks.filter((_, index) => blocks[index - 1]?.isPlain).map(({ place }) => place))
 
   // What a person writes and reads again has asked for its pictures.
-  const [networkPictures, setNetworkPictures] = useState(dialect === 'writing')
+  const [pictureHosts, setPictureHosts] = useState<PictureHosts>(dialect === 'writing' ? 'all' : NO_HOSTS)
   const leadingDiagram = hideFirstMermaidExpand ? findLeadingDiagram(text) : undefined
   const answer = useMemo<Answer>(
     () => ({
       mode,
       leadingDiagram,
-      networkPictures,
-      loadNetworkPictures: () => setNetworkPictures(true),
+      pictureHosts,
+      loadPicturesOf: host => setPictureHosts(hosts => (hosts === 'all' ? hosts : new Set([...hosts, host]))),
       collapsible,
     }),
-    [mode, leadingDiagram, networkPictures, collapsible],
+    [mode, leadingDiagram, pictureHosts, collapsible],
   )
 
   const openLink = (event: MouseEvent<HTMLElement>) => {
@@ -89,7 +97,9 @@ function MarkdownText({
   }
 
   const draw = ({ place, code, text: blockText, line, definitions, isPlain }: SourceBlock) => {
-    if (isPlain) return <PlainText key={place} text={blockText} />
+    if (isPlain && code) return <CodeBlock key={place} code={code.value} language={code.language} tooLarge />
+    // Said once for all that follow each other.
+    if (isPlain) return <PlainText key={place} text={blockText} tooLarge={!plainBefore.has(place)} />
     const shared = { line, mode, growing: growing && place === blocks.at(-1)?.place }
     return code ? (
       <SourceCodeBlock key={place} {...code} {...shared} />
@@ -139,7 +149,7 @@ function groupStretches(blocks: readonly SourceBlock[]) {
 }
 
 /** The first dash of a list would turn the line above it into a heading for a moment. */
-const withoutLooseMarks = (text: string) => text.replace(/(^|\n)[ \t>]*(?:[-=|`~*+_#:]+|\d+[.)])[ \t]*$/, '$1')
+const withoutLooseMarks = (text: string) => text.replace(/(^|\n)[ \t>]*(?:[-=|`~*+_#:]+|\d+[.)])[ \t]*$|\\$/, '$1')
 
 const findLeadingDiagram = (text: string) =>
   /^\s*```mermaid\n([\s\S]+?)(?:```|$)/.exec(text)?.[1]?.replace(/\n$/, '') || undefined

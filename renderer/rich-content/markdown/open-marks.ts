@@ -10,12 +10,35 @@ export function closeOpenMarks(text: string): string {
   const lineStart = text.lastIndexOf('\n') + 1
   const line = text.slice(lineStart)
   const isCode = (text.match(FENCE)?.length ?? 0) % 2 === 1
-  if (isCode || line.length > LONGEST_LINE) return text
-  const closed = closeLink(line)
+  if (isCode) return text
+  const whole = withoutOpenEnd(line)
+  const closed = whole.length > LONGEST_LINE ? whole : closeLink(whole)
   return closed === line ? text : text.slice(0, lineStart) + closed
 }
 
-const closeLink = (line: string): string => closeCode(line.replace(/(?<!!)\[([^[\]]+)\]\([^()\s]*$/, '$1'))
+const OPEN_PICTURE = /^!\[[^\]]*(?:\](?:\([^)]*)?)?$/
+const OPEN_TAG = /^<(?:\/?[a-z][\w-]*|\/|[a-z][\w-]*\s+[a-z-]+=[^>]*)?$/i
+
+/** Without a picture, a tag or a formula whose end is on its way. A picture's address can be the whole picture. */
+function withoutOpenEnd(line: string): string {
+  const formulas = line.split('$$')
+  const starts = [
+    OPEN_PICTURE.test(line.slice(line.lastIndexOf('!['))) ? line.lastIndexOf('![') : -1,
+    OPEN_TAG.test(line.slice(line.lastIndexOf('<'))) ? line.lastIndexOf('<') : -1,
+    line.lastIndexOf('\\(') > line.lastIndexOf('\\)') ? line.lastIndexOf('\\(') : -1,
+    formulas.length % 2 === 0 ? line.lastIndexOf('$$') : -1,
+  ].filter(start => start >= 0)
+  const start = Math.min(...starts)
+  // Code is about such marks.
+  const inCode = (line.slice(0, start).match(/`/g)?.length ?? 0) % 2 === 1
+  return starts.length > 0 && !inCode ? line.slice(0, start) : line
+}
+
+const closeLink = (line: string): string => closeCode(line.replace(OPEN_LINK, '$1'))
+
+/** A path may hold blanks and brackets. */
+const OPEN_LINK =
+  /(?<!!)\[((?:[^[\]]|!\[[^[\]]*\]\([^()\s]*\))+)\]\((?:[^()\s]*|(?:~?\/|\.{1,2}\/|[a-z]:)(?:[^()\n]|\([^()\n]*\))*(?:\([^()\n]*)?)$/i
 
 function closeCode(line: string): string {
   // Inside code other marks stand for themselves, and longer runs of backticks may hold single ones.

@@ -6,12 +6,13 @@ import { AnswerContext } from './answer-context'
 
 type PictureProps = Pick<ComponentProps<'img'>, 'alt' | 'title' | 'width' | 'height'> & { src: string }
 
-/** A picture of a text. One from the network waits for a click: its address may carry something out. */
+/** A picture of a text. One from the network waits for a click on one of its host: its address may carry something out. */
 export function Picture({ src, ...props }: PictureProps) {
-  const { networkPictures, loadNetworkPictures } = useContext(AnswerContext)
+  const { pictureHosts, loadPicturesOf } = useContext(AnswerContext)
   if (/^\s*(?:data|blob):/i.test(src)) return <Shown src={src} {...props} />
   const host = networkHost(src)
-  if (host && networkPictures) return <Shown src={src} referrerPolicy="no-referrer" {...props} />
+  if (host && (pictureHosts === 'all' || pictureHosts.has(host)))
+    return <Shown src={src} referrerPolicy="no-referrer" {...props} />
   if (host)
     return (
       <button
@@ -22,7 +23,7 @@ export function Picture({ src, ...props }: PictureProps) {
           // The picture may lie in a link.
           event.preventDefault()
           event.stopPropagation()
-          loadNetworkPictures()
+          loadPicturesOf(host)
         }}
       >
         <TileText alt={props.alt}>{host}</TileText>
@@ -34,7 +35,8 @@ export function Picture({ src, ...props }: PictureProps) {
 
 function networkHost(src: string): string | undefined {
   if (!/^\s*(?:https?:|[/\\]{2})/i.test(src)) return undefined
-  return URL.parse(src.trim(), 'https://localhost')?.host || src
+  // As the browser reads it, for which "https:a.example" is an address and "http:a.example" a path of this page.
+  return URL.parse(src.trim(), globalThis.location?.href ?? 'http://localhost')?.host || src
 }
 
 function FilePicture({ path, ...props }: Omit<PictureProps, 'src'> & { path: string }) {

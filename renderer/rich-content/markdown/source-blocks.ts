@@ -1,5 +1,6 @@
 import type { Nodes, Root, RootContent } from 'mdast'
-import { capNesting, estimateWork, MOST_WORK, nestsTooDeep, uncapNesting } from './block-work'
+import { fenceWork, MOST_WORK } from '../drawing-budget'
+import { capNesting, countFormulaSigns, estimateWork, nestsTooDeep, uncapNesting } from './block-work'
 
 export interface SourceBlock {
   /** Its place among the blocks, which it keeps while the text grows. */
@@ -11,7 +12,7 @@ export interface SourceBlock {
   definitions: string
   /** Code that stands for itself; everything else is drawn as Markdown. */
   code?: { value: string; language?: string; lines: number }
-  /** Too much for the parser, so it is shown as it was written. */
+  /** Asks for too much, so it is shown as it was written. */
   isPlain?: boolean
   /** Far into a long text, neighbours share a number and are laid out together, once they come near the view. */
   stretch?: number
@@ -41,6 +42,10 @@ const STRETCH = 5_000
 /** A list or a table of more characters or lines than this falls into several. */
 const LONGEST_PART = 60_000
 const MOST_LINES = 2_000
+/** Each may be a block, and a thousand of them are no longer drawn at once. */
+const LINES_AT_ONCE = 1_000
+/** They take as long as a hundred times as many words. */
+const FORMULA_SIGNS_AT_ONCE = 2_000
 
 /**
  * Cuts a Markdown text into its top-level blocks, so that only what changed is drawn again. While the text only grows,
@@ -61,7 +66,8 @@ export class SourceBlocks {
       this.text = ''
       this.parts = []
     }
-    const isLong = text.length > LONG_TEXT || countLineEnds(text) > MOST_LINES
+    const isLong =
+      text.length > LONG_TEXT || countLineEnds(text) > LINES_AT_ONCE || countFormulaSigns(text) > FORMULA_SIGNS_AT_ONCE
     do this.grow(text.slice(0, findPieceEnd(text, this.text.length, isLong ? LONG_TEXT_PIECE : PIECE)))
     while (!isLong && this.text.length < text.length)
     this.complete = this.text.length === text.length
@@ -82,6 +88,7 @@ export class SourceBlocks {
     const source = text.slice(last.start)
     const value = source.slice(source.indexOf('\n') + 1).replace(/\n$/, '')
     last.code = { ...last.code, value, lines: last.code.lines + countLineEnds(added) }
+    last.work = fenceWork(last.code.language, value)
     last.end = text.length
     return true
   }
@@ -194,6 +201,7 @@ function toPart(node: RootContent, source: string, offset: number, line: number)
   }
   if (node.type === 'code') {
     part.code = { value: uncapNesting(node.value), language: node.lang ?? undefined, lines: end.line - start.line + 1 }
+    part.work = fenceWork(node.lang, part.code.value)
     if (end.offset === source.length) part.openFence = OPEN_FENCE.exec(source.slice(from))?.[1]
   } else {
     const written = source.slice(from, end.offset)

@@ -44,7 +44,7 @@ export function HTMLPreviewOverlay({
   const known = path === SINGLE ? html : contentCache?.[path]
   const { files, isReading, failures } = useFiles(isOpen && path && known === undefined ? [path] : [], onLoadContent)
   const text = known ?? files.get(path)
-  const pictures = useNetworkPictures()
+  const pictures = useNetworkPictures(text)
   const name = page?.label ?? title ?? 'HTML Preview'
   return (
     <PreviewOverlay
@@ -54,14 +54,14 @@ export function HTMLPreviewOverlay({
       title={title ?? name}
       headerActions={
         <>
-          <LoadPicturesButton pictures={pictures} html={text} />
+          <LoadPicturesButton pictures={pictures} />
           <ItemNavigator items={pages} activeIndex={index} onSelect={select} size="md" />
           <CopyButton content={text ?? ''} />
         </>
       }
     >
       {text !== undefined ? (
-        <PageCard key={path} html={text} title={name} networkPictures={pictures.areShown} onEscape={onClose} />
+        <PageCard key={path} html={text} title={name} pictureHosts={pictures.hosts} onEscape={onClose} />
       ) : isReading ? (
         <p className="flex items-center justify-center gap-2 text-muted-foreground">
           <Spinner decorative />
@@ -79,12 +79,13 @@ export function HTMLPreviewOverlay({
 interface PageCardProps {
   html: string
   title: string
-  networkPictures: boolean
+  pictureHosts: readonly string[]
   onEscape: () => void
 }
 
 const SMALLEST_HEIGHT = 400
 const SIDES = 128
+const WIDEST = 10_000
 
 /** Shows nothing until the page is measured, since a first guess would jump. */
 function PageCard(props: PageCardProps) {
@@ -109,7 +110,8 @@ function PageCard(props: PageCardProps) {
   return (
     <div
       className={cn(
-        'mx-auto w-full rounded-lg bg-white px-16 pt-6 pb-9 shadow-card transition-opacity duration-200 ease-in',
+        // What is wider than the window is scrolled.
+        'mx-auto w-full overflow-x-auto rounded-lg bg-white px-16 pt-6 pb-9 shadow-card transition-opacity duration-200 ease-in',
         !isMeasured && 'opacity-0',
       )}
       style={{ maxWidth: width && width + SIDES }}
@@ -117,7 +119,7 @@ function PageCard(props: PageCardProps) {
       <div ref={watchWidth}>
         <SandboxedFrame
           {...props}
-          style={{ height: Math.max(height, SMALLEST_HEIGHT) }}
+          style={{ height: Math.max(height, SMALLEST_HEIGHT), minWidth: width }}
           onLoad={frame => {
             page.current = frame
             setWidth(measureWidth(frame))
@@ -141,7 +143,7 @@ function measureWidth(frame: HTMLIFrameElement): number | undefined {
   // Half a pixel less, and the longest line breaks.
   const natural = Math.max(Math.ceil(root.getBoundingClientRect().width), body.scrollWidth)
   root.style.width = width
-  return natural || undefined
+  return Math.min(natural, WIDEST) || undefined
 }
 
 function measureHeight(frame: HTMLIFrameElement | undefined): number | undefined {

@@ -5,9 +5,9 @@ import { cellValue, colAlign, type TableColumn, type TableRow } from './cell-val
 import { formatCell } from './cells'
 import type { RowGroup } from './sort-and-group'
 import { SortIcon } from './sort-icon'
-import { TableRows } from './table-rows'
-import { useRowWindow, useWidestRow } from './use-row-window'
+import { fixedWidth, InSpan, TableRows } from './table-rows'
 import type { TableView } from './use-table-view'
+import { type TableSpan, useTableWindow, useWidestRow } from './use-table-window'
 import { colIndexToLetter } from './workbook'
 
 // The style of tables in a text ends where these classes begin.
@@ -26,31 +26,31 @@ export function DataGrid({ view }: { view: TableView }) {
     [groups, sorted, collapsed],
   )
   const headings = useMemo(() => new Set<TableRow | RowGroup>(groups), [groups])
-  const { tableRef, first, last, above, below } = useRowWindow(lines.length, ROW_HEIGHT)
-  const widest = useWidestRow(columns, sorted)
+  const { tableRef, rows, columns: span, ...has } = useTableWindow(lines.length, ROW_HEIGHT, columns.length)
+  const widest = useWidestRow(columns, sorted, has.hasAllColumns && !has.hasAllRows)
   const groupColumn = columns.find(({ key }) => key === view.grouping?.key)
   return (
-    <table ref={tableRef} aria-rowcount={lines.length + 1} className={gridLook}>
-      <Head view={view} />
-      <TableRows above={above} below={below} widest={widest && <Cells columns={columns} row={widest} />}>
-        {lines.slice(first, last).map((line, index) => (
-          <tr key={String(first + index)} aria-rowindex={first + index + 2} className="hover:bg-foreground-3">
+    <table ref={tableRef} aria-rowcount={lines.length + 1} aria-colcount={columns.length} className={gridLook}>
+      <Head view={view} span={span} />
+      <TableRows span={rows} widest={widest && <Cells columns={columns} span={span} row={widest} />}>
+        {lines.slice(rows.first, rows.last).map((line, index) => (
+          <tr key={String(rows.first + index)} aria-rowindex={rows.first + index + 2} className="hover:bg-foreground-3">
             {isGroup(line, headings) ? (
               <GroupHeading
                 group={line}
                 name={groupColumn?.label || groupColumn?.key}
                 isOpen={!collapsed.has(line.label)}
                 onToggle={() => view.toggleGroup(line.label)}
-                width={columns.length}
+                width={span.last - span.first + 2}
               />
             ) : (
-              <Cells columns={columns} row={line} />
+              <Cells columns={columns} span={span} row={line} />
             )}
           </tr>
         ))}
         {!groups && sorted.length === 0 && (
           <tr>
-            <td colSpan={Math.max(columns.length, 1)} className="px-3 py-6 text-center text-muted-foreground">
+            <td colSpan={span.last - span.first + 2} className="px-3 py-6 text-center text-muted-foreground">
               No rows
             </td>
           </tr>
@@ -63,33 +63,38 @@ export function DataGrid({ view }: { view: TableView }) {
 const isGroup = (line: TableRow | RowGroup, headings: ReadonlySet<TableRow | RowGroup>): line is RowGroup =>
   headings.has(line)
 
-const Head = ({ view: { columns, sort, sortBy } }: { view: TableView }) => (
+const Head = ({ view: { columns, sort, sortBy }, span }: { view: TableView; span: TableSpan }) => (
   <thead>
     <tr>
-      {columns.map(({ key, label, type, align }, place) => {
-        const direction = sort?.key === key ? sort.direction : undefined
-        return (
-          <th
-            // Two columns may show the same field.
-            key={colIndexToLetter(place)}
-            scope="col"
-            aria-sort={direction && (direction === 'asc' ? 'ascending' : 'descending')}
-            className="sticky top-0 z-1 border-b bg-background p-0"
-          >
-            <button
-              type="button"
-              onClick={() => sortBy(key)}
-              className={cn(
-                '-outline-offset-2 flex h-8 w-full items-center gap-1 px-3 font-medium text-muted-foreground text-xs hover:bg-hover',
-                LABEL[colAlign(type, align)],
-              )}
+      <InSpan span={span}>
+        {columns.slice(span.first, span.last).map(({ key, label, type, align }, index) => {
+          const place = span.first + index
+          const direction = sort?.key === key ? sort.direction : undefined
+          return (
+            <th
+              // Two columns may show the same field.
+              key={colIndexToLetter(place)}
+              scope="col"
+              aria-colindex={place + 1}
+              style={isPart(span, columns) ? fixedWidth : undefined}
+              aria-sort={direction && (direction === 'asc' ? 'ascending' : 'descending')}
+              className="sticky top-0 z-1 border-b bg-background p-0"
             >
-              {label}
-              <SortIcon direction={direction} />
-            </button>
-          </th>
-        )
-      })}
+              <button
+                type="button"
+                onClick={() => sortBy(key)}
+                className={cn(
+                  '-outline-offset-2 flex h-8 w-full items-center gap-1 px-3 font-medium text-muted-foreground text-xs hover:bg-hover',
+                  LABEL[colAlign(type, align)],
+                )}
+              >
+                {label}
+                <SortIcon direction={direction} />
+              </button>
+            </th>
+          )
+        })}
+      </InSpan>
     </tr>
   </thead>
 )
@@ -120,13 +125,26 @@ function GroupHeading({ group: { label, rows }, name, isOpen, onToggle, width }:
   )
 }
 
-const Cells = memo(function Cells({ columns, row }: { columns: readonly TableColumn[]; row: TableRow }) {
-  return columns.map((column, place) => (
-    <td
-      key={colIndexToLetter(place)}
-      className={cn('h-8 border-b px-3 py-1 align-middle', TEXT[colAlign(column.type, column.align)])}
-    >
-      {formatCell(cellValue(row, column), column.type, column.hasCents)}
-    </td>
-  ))
+const isPart = ({ first, last }: TableSpan, columns: readonly TableColumn[]) => last - first < columns.length
+
+interface CellsProps {
+  columns: readonly TableColumn[]
+  span: TableSpan
+  row: TableRow
+}
+
+const Cells = memo(function Cells({ columns, span, row }: CellsProps) {
+  return (
+    <InSpan span={span}>
+      {columns.slice(span.first, span.last).map((column, index) => (
+        <td
+          key={colIndexToLetter(span.first + index)}
+          style={isPart(span, columns) ? fixedWidth : undefined}
+          className={cn('h-8 border-b px-3 py-1 align-middle', TEXT[colAlign(column.type, column.align)])}
+        >
+          {formatCell(cellValue(row, column), column.type, column.hasCents)}
+        </td>
+      ))}
+    </InSpan>
+  )
 })

@@ -19,8 +19,8 @@ export const MarkdownDatatableBlock = ({ code, className }: RichBlockProps) => (
 )
 
 function Datatable({ code, className }: RichBlockProps) {
-  const { source, loading, error } = useTableSource(code, 'File does not contain valid datatable data')
-  if (!source) return <CodeBlock code={code} language="json" className={className} />
+  const { source, tooLarge, loading, error } = useTableSource(code, 'File does not contain valid datatable data')
+  if (!source) return <CodeBlock code={code} language="json" tooLarge={tooLarge} className={className} />
   const title = source.textOf('title') || t('datatable.defaultTitle')
   if (loading || error) return <TableFileNote title={title} error={error} className={className} />
   return <DatatableCard title={title} source={source} className={className} />

@@ -1,3 +1,4 @@
+import { asSpreadsheetText } from '../../../common/spreadsheet-text'
 import { cellText, cellValue, type TableColumn, type TableRow } from './cell-values'
 
 export function tableToMarkdown(columns: readonly TableColumn[], rows: readonly TableRow[]): string {
@@ -15,7 +16,14 @@ export function tableToCsv(columns: readonly TableColumn[], rows: readonly Table
   const line = (cells: string[]) =>
     cells.map(text => (/[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)).join(',')
   return [
-    line(columns.map(({ label }) => label)),
-    ...rows.map(row => line(columns.map(column => cellText(cellValue(row, column))))),
+    line(columns.map(({ label }) => asSpreadsheetText(label))),
+    ...rows.map(row =>
+      line(
+        columns.map(column => {
+          const text = cellText(cellValue(row, column))
+          return column.type === 'formula' ? text : asSpreadsheetText(text)
+        }),
+      ),
+    ),
   ].join('\r\n')
 }

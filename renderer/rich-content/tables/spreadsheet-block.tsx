@@ -10,9 +10,9 @@ import { gridLook } from './data-grid'
 import { DataTableOverlay } from './data-table-overlay'
 import { FullscreenButton, quietAction, TableCard, TableFileNote } from './table-card'
 import { TableExportDropdown } from './table-export-dropdown'
-import { TableRows } from './table-rows'
+import { fixedWidth, InSpan, TableRows } from './table-rows'
 import { type TableSource, useTableSource } from './table-source'
-import { useRowWindow, useWidestRow } from './use-row-window'
+import { type TableSpan, useTableWindow, useWidestRow } from './use-table-window'
 import { colIndexToLetter } from './workbook'
 
 /** A table that looks like a worksheet. */
@@ -23,9 +23,9 @@ export const MarkdownSpreadsheetBlock = ({ code, className }: RichBlockProps) =>
 )
 
 function Spreadsheet({ code, className }: RichBlockProps) {
-  const { source, loading, error } = useTableSource(code, 'File does not contain valid spreadsheet data')
+  const { source, tooLarge, loading, error } = useTableSource(code, 'File does not contain valid spreadsheet data')
   const [isOpen, setOpen] = useState(false)
-  if (!source) return <CodeBlock code={code} language="json" className={className} />
+  if (!source) return <CodeBlock code={code} language="json" tooLarge={tooLarge} className={className} />
   const names = [source.textOf('filename'), source.textOf('sheetName')].filter(Boolean)
   const label = names.join(' — ') || t('spreadsheet.defaultTitle')
   if (loading || error) return <TableFileNote title={label} error={error} className={className} />
@@ -60,35 +60,47 @@ const headLook = 'bg-foreground-3 text-center font-normal text-[11px] text-muted
 const ROW_HEIGHT = 28
 
 function SheetGrid({ source: { columns, rows } }: { source: TableSource }) {
-  const { tableRef, first, last, above, below } = useRowWindow(rows.length, ROW_HEIGHT)
-  const widest = useWidestRow(columns, rows)
+  const { tableRef, rows: lines, columns: span, ...has } = useTableWindow(rows.length, ROW_HEIGHT, columns.length)
+  const widest = useWidestRow(columns, rows, has.hasAllColumns && !has.hasAllRows)
+  const drawn = columns.slice(span.first, span.last)
+  const width = has.hasAllColumns ? undefined : fixedWidth
   return (
     <table ref={tableRef} aria-rowcount={rows.length + 2} className={gridLook}>
       <thead>
         <tr>
           <td className={cn(cellLook, headLook, 'sticky top-0 z-1 w-9 min-w-9')} />
-          {columns.map((_, place) => (
-            <th key={colIndexToLetter(place)} scope="col" className={cn(cellLook, headLook, 'sticky top-0 z-1')}>
-              {colIndexToLetter(place)}
-            </th>
-          ))}
+          <InSpan span={span}>
+            {drawn.map((_, index) => (
+              <th
+                key={colIndexToLetter(span.first + index)}
+                scope="col"
+                style={width}
+                className={cn(cellLook, headLook, 'sticky top-0 z-1')}
+              >
+                {colIndexToLetter(span.first + index)}
+              </th>
+            ))}
+          </InSpan>
         </tr>
         <tr>
           <RowNumber value={1} />
-          {columns.map(({ label, type }, place) => (
-            <td
-              key={colIndexToLetter(place)}
-              className={cn(cellLook, 'font-semibold', isNumericType(type) && 'text-right')}
-            >
-              {label}
-            </td>
-          ))}
+          <InSpan span={span}>
+            {drawn.map(({ label, type }, index) => (
+              <td
+                key={colIndexToLetter(span.first + index)}
+                style={width}
+                className={cn(cellLook, 'font-semibold', isNumericType(type) && 'text-right')}
+              >
+                {label}
+              </td>
+            ))}
+          </InSpan>
         </tr>
       </thead>
-      <TableRows above={above} below={below} widest={widest && <SheetRow columns={columns} row={widest} number={0} />}>
-        {rows.slice(first, last).map((row, index) => (
-          <tr key={String(first + index)} aria-rowindex={first + index + 3}>
-            <SheetRow columns={columns} row={row} number={first + index + 2} />
+      <TableRows span={lines} widest={widest && <SheetRow columns={columns} span={span} row={widest} number={0} />}>
+        {rows.slice(lines.first, lines.last).map((row, index) => (
+          <tr key={String(lines.first + index)} aria-rowindex={lines.first + index + 3}>
+            <SheetRow columns={columns} span={span} row={row} number={lines.first + index + 2} />
           </tr>
         ))}
       </TableRows>
@@ -98,26 +110,31 @@ function SheetGrid({ source: { columns, rows } }: { source: TableSource }) {
 
 interface SheetRowProps {
   columns: readonly TableColumn[]
+  span: TableSpan
   row: TableRow
   number: number
 }
 
-const SheetRow = memo(function SheetRow({ columns, row, number }: SheetRowProps) {
+const SheetRow = memo(function SheetRow({ columns, span, row, number }: SheetRowProps) {
+  const width = span.last - span.first < columns.length ? fixedWidth : undefined
   return (
     <>
       <RowNumber value={number} />
-      {columns.map((column, place) => {
-        const value = cellValue(row, column)
-        const isNumeric = isNumericType(column.type) || isNumericValue(value)
-        return (
-          <td
-            key={colIndexToLetter(place)}
-            className={cn(cellLook, isNumeric && 'text-right', column.type === 'formula' && 'text-info-text')}
-          >
-            {formatSheetCell(value, column.type, column.hasCents)}
-          </td>
-        )
-      })}
+      <InSpan span={span}>
+        {columns.slice(span.first, span.last).map((column, index) => {
+          const value = cellValue(row, column)
+          const isNumeric = isNumericType(column.type) || isNumericValue(value)
+          return (
+            <td
+              key={colIndexToLetter(span.first + index)}
+              style={width}
+              className={cn(cellLook, isNumeric && 'text-right', column.type === 'formula' && 'text-info-text')}
+            >
+              {formatSheetCell(value, column.type, column.hasCents)}
+            </td>
+          )
+        })}
+      </InSpan>
     </>
   )
 })

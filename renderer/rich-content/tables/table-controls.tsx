@@ -19,10 +19,14 @@ export const TableControls = ({ view, className }: { view: TableView; className?
   />
 )
 
+const MOST_ENTRIES = 200
+
 const marked = (label: string, isChosen: boolean) => (isChosen ? <span className="text-accent">{label}</span> : label)
 
 function controlEntries(view: TableView): MenuEntry[] {
-  const { columns, sort, grouping, granularities } = view
+  const { sort, grouping, granularities } = view
+  // Nobody reads on in a longer menu. All columns are sorted by their heads.
+  const columns = view.columns.slice(0, MOST_ENTRIES)
   const sorting: MenuEntry[] = columns.map(({ key, label }) => {
     const isChosen = sort?.key === key
     return {

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { errorText } from '../../../common/error-text'
 import { isRecord } from '../../../common/is-record'
 import { parseJson } from '../blocks/deep-parse-json'
+import { fitsDataTable } from '../drawing-budget'
 import { usePlatform } from '../platform'
 import { cellText, cellValue, readNumber, type TableColumn, type TableRow } from './cell-values'
 
@@ -56,6 +57,12 @@ export function joinTable(fence: JsonObject, file?: JsonObject): TableSource {
   }
 }
 
+const fits = (fence: JsonObject, file?: JsonObject) =>
+  fitsDataTable(
+    listOf((file ?? fence).rows).length,
+    Math.max(listOf(fence.columns).length, listOf(file?.columns).length),
+  )
+
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function needObject(value: unknown): JsonObject {
@@ -74,8 +81,9 @@ function readColumn(value: unknown): TableColumn {
 }
 
 export interface TableReading {
-  /** Missing when the fence is no table. */
+  /** Missing when the fence is no table, or too large a one. */
   source?: TableSource
+  tooLarge?: boolean
   /** The source has no rows yet, since they lie in a file that is being read, or that cannot be read. */
   loading?: boolean
   error?: string
@@ -113,6 +121,7 @@ export function useTableSource(code: string, whenForeign: string): TableReading 
   }, [text, whenForeign])
 
   return useMemo(() => {
+    if (fence && !fits(fence, file?.content)) return { tooLarge: true }
     if (!fence || (path && !onReadFile)) return {}
     if (!path) return { source: joinTable(fence) }
     if (reading?.path !== path) return { source: joinTable(fence, {}), loading: true }

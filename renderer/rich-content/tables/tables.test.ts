@@ -154,6 +154,20 @@ describe('export', () => {
     expect(tableToCsv(columns, rows)).toBe('A|B,b\r\n"x|y\nz",true\r\n"say ""hi"", you",')
   })
 
+  it('hands no formula of a stranger to a spreadsheet', () => {
+    const cells = (type: string, ...values: string[]) =>
+      tableToCsv(
+        [column('a', type)],
+        values.map(a => ({ a })),
+      )
+        .split('\r\n')
+        .slice(1)
+    const amounts = ['-1,200.50', '+86 138-0013-8000', '-3%', '---', '-1.5e3']
+    expect(cells('text', ...amounts)).toEqual(amounts.map(text => (text.includes(',') ? `"${text}"` : text)))
+    expect(cells('text', '=1+1', '@a', "-1+cmd|'/C calc'!A0")).toEqual(["'=1+1", "'@a", "'-1+cmd|'/C calc'!A0"])
+    expect(cells('formula', '=A1*2')).toEqual(['=A1*2'])
+  })
+
   it('writes a workbook with numbers as numbers and texts that every program reads', () => {
     const typed = ['number', 'percent', 'boolean', 'badge', 'text'].map(type => column(type, type))
     const parts = unzipSync(

@@ -1,30 +1,26 @@
+import { fileKindOf } from '../../../common/file-kinds'
+import { WORKSPACE_ICON_ENDINGS } from '../../../common/partners/workspace-icon'
 import { getAiApi } from '../../shell/bridge/bridge'
 import { readPicture } from '../../shell/read-picture'
 
-const EXTENSIONS: Record<string, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/svg+xml': 'svg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-}
+const endingOf = (type: string) => WORKSPACE_ICON_ENDINGS.find(ending => fileKindOf(`icon.${ending}`)?.type === type)
 
-export const ICON_TYPES = Object.keys(EXTENSIONS).join(',')
+export const ICON_TYPES = WORKSPACE_ICON_ENDINGS.map(ending => `.${ending}`).join(',')
 
 /** As a data address. */
 export async function readIcon(workspaceId: string): Promise<string | null> {
-  const reads = ['png', 'jpg', 'jpeg', 'svg', 'webp', 'gif'].map(extension =>
+  const reads = WORKSPACE_ICON_ENDINGS.map(ending =>
     getAiApi()
-      .readWorkspaceImage(workspaceId, `./icon.${extension}`)
+      .readWorkspaceImage(workspaceId, `./icon.${ending}`)
       .catch(() => null),
   )
   return (await Promise.all(reads)).find(Boolean) ?? null
 }
 
 export async function writeIcon(workspaceId: string, file: File): Promise<void> {
-  const extension = EXTENSIONS[file.type]
-  if (!extension) throw new Error('请选择 PNG、JPG、SVG、WebP 或 GIF 图片')
+  const ending = endingOf(file.type)
+  if (!ending) throw new Error('请选择 PNG、JPG、SVG、WebP 或 GIF 图片')
   const address = await readPicture(file)
   const base64 = address.slice(address.indexOf(',') + 1)
-  await getAiApi().writeWorkspaceImage(workspaceId, `./icon.${extension}`, base64, file.type)
+  await getAiApi().writeWorkspaceImage(workspaceId, `./icon.${ending}`, base64, file.type)
 }

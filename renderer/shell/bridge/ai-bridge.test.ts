@@ -44,14 +44,12 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-it('shows the first message before it is sent', async () => {
+it('begins a conversation with all that its first message needs', async () => {
   const attachments = [{ id: 'u1' }, { id: 'u2' }] as UploadDescriptor[]
   const prompt = 'x'.repeat(80)
   const task = await aiBridge.startTask({ wkpCode: ' ', agentId: ' W1 ', prompt, attachments, internal: false })
   expect(task).toMatchObject({ wkpCode: 'W1', status: 'running', messages: [{ id: 'optimistic-user-5000' }] })
   expect(aiApi.renameSession).toHaveBeenCalledWith('s1', 'x'.repeat(60))
-  expect(aiApi.sendMessage).not.toHaveBeenCalled()
-  await vi.runAllTimersAsync()
   const options = { optimisticMessageId: 'optimistic-user-5000' }
   expect(aiApi.sendMessage).toHaveBeenCalledWith('s1', prompt, [{ id: 'u1' }, { id: 'u2' }], options)
   expect(listeners.size).toBe(0)

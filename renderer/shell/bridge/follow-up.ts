@@ -1,9 +1,10 @@
 import type { ThinkingLevel } from '../../../common/config/thinking-levels'
 import type { UploadDescriptor } from '../../../common/sessions/session-types'
 import { getAiApi, getWorkspaceSessionApi } from './bridge'
+import type { Departure } from './departure'
 import { toIso } from './map-session'
 import type { AITask } from './task-records'
-import { sendAfterRender } from './task-updates'
+import { sendInBackground } from './task-updates'
 import {
   buildTurnMessageOptions,
   connectRuntime,
@@ -15,10 +16,10 @@ import {
 
 export interface FollowUpOptions extends TurnOptions {
   /** For a page that shows the message before it calls. */
-  optimisticMessageId?: string
+  departure?: Departure
 }
 
-/** Sends a further message of a conversation. Returns the conversation as soon as the message can be shown in it. */
+/** Sends a further message of a conversation. Returns the conversation as the message leaves it. */
 export async function sendFollowUp(
   task: AITask,
   prompt: string,
@@ -28,17 +29,19 @@ export async function sendFollowUp(
   options: FollowUpOptions = {},
 ): Promise<AITask> {
   const { sessionId } = task
+  const { departure } = options
   const workspace = await getWorkspaceSessionApi().ensureSessionWorkspace(task.wkpCode)
-  const optimisticMessageId = options.internal ? undefined : (options.optimisticMessageId ?? newOptimisticMessageId())
+  const optimisticMessageId = options.internal ? undefined : (departure?.messageId ?? newOptimisticMessageId())
   const [storedAttachments] = await Promise.all([
-    storeAttachmentsForSession(sessionId, attachments),
+    storeAttachmentsForSession(sessionId, attachments, departure),
     connectRuntime(
       { sessionId, workspaceId: workspace.id, workspaceRoot: workspace.rootPath, userMessage: prompt },
       'follow-up',
     ),
   ])
+  departure?.signal.throwIfAborted()
   const turnOptions = buildTurnMessageOptions(options)
-  sendAfterRender(sessionId, () =>
+  void sendInBackground(sessionId, departure?.messageId, () =>
     getAiApi().followUpLocalProductTask({
       sessionId,
       prompt,

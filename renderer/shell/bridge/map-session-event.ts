@@ -172,9 +172,8 @@ const readToolResult = (event: SessionEventOf<'tool_result'>) =>
   })
 
 function readNotice(event: SessionEventOf<'info'>): AITaskMessage {
-  // The end of a compaction takes the place of the line that announced it.
-  const replacesStatus = event.statusType === 'compaction_complete'
-  const id = replacesStatus ? statusId(event) : `info-${event.sessionId}-${event.timestamp ?? ''}`
+  // The end of a work takes the place of the line that announced it.
+  const id = event.statusType ? statusId(event) : `info-${event.sessionId}-${event.timestamp ?? ''}`
   const status = event.level === 'error' ? 'error' : 'success'
   return makeMessage(id, 'system', event.message, { status })
 }

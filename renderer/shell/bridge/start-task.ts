@@ -5,9 +5,10 @@ import type { UploadDescriptor } from '../../../common/sessions/session-types'
 import { formatMentionsForDisplay } from '../mention-names'
 import { normalizeWorkspaceSessionCode } from '../paths'
 import { getAiApi, getWorkspaceSessionApi } from './bridge'
+import type { Departure } from './departure'
 import { mapDrellisSession } from './map-session'
 import type { AITask } from './task-records'
-import { sendAfterRender } from './task-updates'
+import { sendInBackground } from './task-updates'
 import {
   buildTurnMessageOptions,
   connectRuntime,
@@ -28,6 +29,8 @@ export interface AITaskStartConfig extends TurnOptions, Partial<LocalProductTask
   browserSessionEnabled?: boolean
   /** Makes the conversation without sending the prompt. */
   suppressInitialMessage?: boolean
+  /** For a page that shows the message before it calls. */
+  departure?: Departure
 }
 
 export function requireWorkspaceSessionCode(
@@ -45,12 +48,13 @@ function toTitle(prompt: string): string {
   return tokens + cutText(formatMentionsForDisplay(prompt.slice(tokens.length)), MAX_TITLE_LENGTH)
 }
 
-/** Makes a conversation and sends its first message. Returns as soon as that can be shown. */
+/** Makes a conversation and sends its first message. A conversation whose message doesn't leave goes again. */
 export async function startTask(config: AITaskStartConfig): Promise<AITask> {
-  const { prompt, thinkingLevel, suppressInitialMessage } = config
+  const { departure } = config
   const wkpCode = requireWorkspaceSessionCode(config.wkpCode?.trim() || config.agentId)
   const api = getAiApi()
   const workspace = await getWorkspaceSessionApi().ensureSessionWorkspace(wkpCode)
+  departure?.signal.throwIfAborted()
   const { sessionName, model, permissionMode, systemPromptAppendOverride } = config
   const session = await api.createLocalProductTaskSession({
     wkpCode,
@@ -59,30 +63,44 @@ export async function startTask(config: AITaskStartConfig): Promise<AITask> {
     permissionMode,
     systemPromptAppendOverride,
   })
-  if (thinkingLevel) await api.setThinkingLevel(session.id, thinkingLevel)
-  const title = sessionName?.trim() || toTitle(prompt.trim()) || '新对话'
-  await api.renameSession(session.id, title).catch(() => {
+  departure?.onConversation(session.id)
+  try {
+    return await sendFirstMessage(mapDrellisSession(session, wkpCode), workspace, config)
+  } catch (error) {
+    await api.deleteSession(session.id).catch(() => {})
+    throw error
+  }
+}
+
+async function sendFirstMessage(
+  task: AITask,
+  workspace: { id: string; rootPath: string },
+  config: AITaskStartConfig,
+): Promise<AITask> {
+  const { prompt, thinkingLevel, suppressInitialMessage, departure } = config
+  const { sessionId } = task
+  const api = getAiApi()
+  if (thinkingLevel) await api.setThinkingLevel(sessionId, thinkingLevel)
+  const title = config.sessionName?.trim() || toTitle(prompt.trim()) || '新对话'
+  await api.renameSession(sessionId, title).catch(() => {
     // It gets a title from its first answer.
   })
-  await api.setActiveSession(session.id, workspace.id)
-
-  const optimisticMessageId = newOptimisticMessageId()
+  await api.setActiveSession(sessionId, workspace.id)
   const [attachments] = await Promise.all([
-    storeAttachmentsForSession(session.id, config.attachments).catch(async error => {
-      // Each try would leave an empty conversation in the list.
-      await api.deleteSession(session.id).catch(() => {})
-      throw error
-    }),
+    storeAttachmentsForSession(sessionId, config.attachments, departure),
     connectRuntime(
-      { sessionId: session.id, workspaceId: workspace.id, workspaceRoot: workspace.rootPath, userMessage: prompt },
+      { sessionId, workspaceId: workspace.id, workspaceRoot: workspace.rootPath, userMessage: prompt },
       'new session',
     ),
   ])
+  departure?.signal.throwIfAborted()
+  const optimisticMessageId = departure?.messageId ?? newOptimisticMessageId()
   if (!suppressInitialMessage) {
     const options = { ...buildTurnMessageOptions(config), optimisticMessageId }
-    sendAfterRender(session.id, () => api.sendMessage(session.id, prompt, attachments, options))
+    void sendInBackground(sessionId, departure?.messageId, () =>
+      api.sendMessage(sessionId, prompt, attachments, options),
+    )
   }
-  const task = mapDrellisSession(session, wkpCode)
   return {
     ...task,
     prompt,
@@ -91,6 +109,6 @@ export async function startTask(config: AITaskStartConfig): Promise<AITask> {
     messages: suppressInitialMessage ? [] : [makeOptimisticMessage(optimisticMessageId, prompt, attachments)],
     browserSessionEnabled: Boolean(config.browserSessionEnabled),
     thinkingLevel: thinkingLevel ?? task.thinkingLevel,
-    model: model ?? task.model,
+    model: config.model ?? task.model,
   }
 }

@@ -25,29 +25,28 @@ export function onTaskUpdate(callback: Subscriber): () => void {
 }
 
 /**
- * Sends on a timer of its own, so that the page shows the user's message first. Nobody waits for the answer, which comes
- * when the turn has ended. A message that could not be sent ends its conversation as failed.
+ * Nobody waits for the answer, which comes when the turn has ended. A message that could not be sent ends its conversation
+ * as failed, and is named as one that the model never got.
  */
-export function sendAfterRender(sessionId: string, send: () => Promise<void>) {
-  setTimeout(async () => {
-    let isFailureKnown = false
-    const stop = onSessionEvent(event => {
-      if (event.sessionId === sessionId) isFailureKnown ||= event.type === 'error' || event.type === 'typed_error'
-    })
-    try {
-      await send()
-    } catch (error) {
-      console.error('发送消息失败:', error)
-      if (!isFailureKnown) announceFailure(sessionId, parseError(error).message)
-    } finally {
-      stop()
-    }
-  }, 0)
+export async function sendInBackground(sessionId: string, messageId: string | undefined, send: () => Promise<void>) {
+  let isFailureKnown = false
+  const stop = onSessionEvent(event => {
+    if (event.sessionId === sessionId) isFailureKnown ||= event.type === 'error' || event.type === 'typed_error'
+  })
+  try {
+    await send()
+  } catch (error) {
+    console.error('发送消息失败:', error)
+    if (!isFailureKnown) announceFailure(sessionId, messageId, parseError(error).message)
+  } finally {
+    stop()
+  }
 }
 
-function announceFailure(sessionId: string, error: string) {
+function announceFailure(sessionId: string, messageId: string | undefined, error: string) {
   const update = mapDrellisEvent({ type: 'error', sessionId, error })
-  if (update) for (const subscriber of subscribers) subscriber(update)
+  if (!update) return
+  for (const subscriber of subscribers) subscriber({ ...update, ...(messageId && { withdrawnIds: [messageId] }) })
 }
 
 const onSessionEvent = (listener: (event: SessionEvent) => void) =>

@@ -1,6 +1,8 @@
 import { errorText } from '../../../common/error-text'
 import type { SendMessageOptions, StoredAttachment, UploadDescriptor } from '../../../common/sessions/session-types'
+import { mapFewAtOnce } from '../few-at-once'
 import { getAiApi, getDigitalHumanRuntimeApi } from './bridge'
+import type { Departure } from './departure'
 import { makeMessage } from './map-session'
 import type { AITaskMessage } from './task-records'
 
@@ -29,10 +31,14 @@ export const newOptimisticMessageId = () => `optimistic-user-${Date.now()}`
 export const makeOptimisticMessage = (id: string, prompt: string, attachments?: StoredAttachment[]): AITaskMessage =>
   makeMessage(id, 'user', prompt, { attachments })
 
+/** Each waits for the disk most of the time. */
+const COPIES_AT_ONCE = 16
+
 /** In their order. One that fails fails the step, and then no message is sent. */
 export async function storeAttachmentsForSession(
   sessionId: string,
   attachments: readonly UploadDescriptor[] = [],
+  departure?: Departure,
 ): Promise<StoredAttachment[] | undefined> {
   if (attachments.length === 0) return undefined
   const api = getAiApi()
@@ -40,13 +46,15 @@ export async function storeAttachmentsForSession(
   // Before any is stored: the others would else be stored a second time at the next try.
   const emptyNames = attachments.filter(({ size }) => size === 0).map(({ name }) => `“${name}”`)
   if (emptyNames.length > 0) throw new Error(`${emptyNames.join('、')}是空文件，请移除后再发送`)
-  return Promise.all(
-    attachments.map(attachment =>
-      api.storeAttachment(sessionId, attachment).catch(cause => {
-        throw new Error(`无法上传“${attachment.name}”：${errorText(cause)}`, { cause })
-      }),
-    ),
-  )
+  const store = async (attachment: UploadDescriptor) => {
+    departure?.signal.throwIfAborted()
+    const stored = await api.storeAttachment(sessionId, attachment).catch(cause => {
+      throw new Error(`无法上传“${attachment.name}”：${errorText(cause)}`, { cause })
+    })
+    departure?.onFileCopied()
+    return stored
+  }
+  return mapFewAtOnce(attachments, store, COPIES_AT_ONCE)
 }
 
 /** Ties the conversation to the partner's role. The message goes out also when that fails. */

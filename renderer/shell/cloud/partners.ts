@@ -12,13 +12,19 @@ import {
 } from '../../../common/cloud/partners'
 import { ask, getResponsePayload } from './http'
 import { normalizeWorkspaceItem, type WorkspaceItem } from './partner-records'
+import { readArray } from './read-fields'
 import { readWholeList } from './whole-list'
 
 /** Only partners that are switched on, unless a status is given. */
 export async function getWorkspaceList(query: PartnerListRequest): Promise<CloudResponse<CloudPage<WorkspaceItem>>> {
   const reply = await ask(partnerList, { status: 1, ...query })
   const payload = getResponsePayload(reply)
-  const page = payload && { ...payload, data: (payload.data ?? []).map(normalizeWorkspaceItem) }
+  const page = payload && {
+    ...payload,
+    data: readArray(payload.data)
+      .map(normalizeWorkspaceItem)
+      .filter(({ wkpCode }) => wkpCode),
+  }
   return { ...reply, result: page, data: page }
 }
 

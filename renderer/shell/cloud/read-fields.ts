@@ -1,6 +1,12 @@
+import { isRecord } from '../../../common/is-record'
+
 /** Readers for records whose fields may be missing or of another type. */
 
 export const readArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** The records of a list that have what they are known by. One that can't be read hides none of the others. */
+export const readRows = <Row extends object>(rows: readonly Row[] | null | undefined, key: keyof Row): Row[] =>
+  readArray(rows).filter((row): row is Row => isRecord(row) && Boolean(normalizeOptionalText((row as Row)[key])))
 
 /** Also an empty text. */
 export const readString = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

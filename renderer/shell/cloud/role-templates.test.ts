@@ -17,7 +17,12 @@ it.each([
 })
 
 it('reads each form of a list', () => {
-  expect(normalizeTemplateListResponse([{}, {}, {}])).toMatchObject({ pageNo: 1, pageSize: 3, totalCount: 3 })
+  expect(normalizeTemplateListResponse([{ id: 'a' }, null, {}, { id: 'b' }])).toMatchObject({
+    data: [{ id: 'a' }, { id: 'b' }],
+    pageNo: 1,
+    pageSize: 2,
+    totalCount: 2,
+  })
   expect(normalizeTemplateListResponse({ records: [{ id: 'a' }], total: 9, hasNextPage: true })).toMatchObject({
     data: [{ id: 'a' }],
     totalCount: 9,

@@ -80,7 +80,9 @@ const readVersions = (payload: unknown): { version: string }[] => {
 export function normalizeTemplateListResponse(payload: unknown): TemplatePage {
   const fields = isRecord(payload) ? payload : {}
   const rows = Array.isArray(payload) ? payload : [fields.data, fields.records, fields.list].find(Array.isArray)
-  const data = readArray(rows).map(normalizeTemplate)
+  const data = readArray(rows)
+    .map(normalizeTemplate)
+    .filter(({ id }) => id)
   return {
     ...fields,
     data,

@@ -4,7 +4,10 @@ const lastingWarning = vi.hoisted(() => vi.fn())
 const signedIn = vi.hoisted(() => ({ currentUserInfo: { id: 'ann' } }))
 vi.mock('./toast', () => ({ appToast: { lastingWarning, dismiss: vi.fn() } }))
 vi.mock('../account/auth-store', () => ({ authStore: { state: signedIn } }))
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 function loadPage() {
   vi.resetModules()
@@ -17,15 +20,25 @@ it('tells the next page of the same user, once, of the work that had not ended',
     removeItem: (key: string) => delete storage[key],
   })
   vi.stubGlobal('localStorage', storage)
+  vi.useFakeTimers()
   const navigate = vi.fn()
   const first = await loadPage()
-  const begin = (text: string, work: Promise<void>) =>
+  const begin = (text: string, work: Promise<void>, leavesHalf = false) =>
     first.sayIfCutOff(
       () => ({ text }),
       () => work,
+      () => leavesHalf,
     )
+  const fail = (text: string, leavesHalf?: boolean) =>
+    expect(begin(text, Promise.reject(new Error('refused')), leavesHalf)).rejects.toThrow('refused')
   await begin('done', Promise.resolve())
-  await expect(begin('failed', Promise.reject(new Error('refused')))).rejects.toThrow('refused')
+  await fail('failed')
+  await fail('done at the second try', true)
+  await begin('done at the second try', Promise.resolve())
+  vi.runAllTimers()
+  await fail('half done', true)
+  // The page ends, and its requests with it.
+  await fail('reloaded')
   const goOn = { label: 'Go on', path: '/market', state: { step: 1 } }
   void first.sayIfCutOff(
     () => ({ text: 'cut off', goOn }),
@@ -42,7 +55,11 @@ it('tells the next page of the same user, once, of the work that had not ended',
 
   signedIn.currentUserInfo.id = 'ann'
   for (let start = 0; start < 2; start++) (await loadPage()).tellOfCutOffWork(navigate)
-  expect(lastingWarning.mock.calls).toEqual([['cut off', { label: 'Go on', onClick: expect.any(Function) }]])
-  lastingWarning.mock.calls[0]?.[1].onClick()
+  expect(lastingWarning.mock.calls).toEqual([
+    ['half done', undefined],
+    ['reloaded', undefined],
+    ['cut off', { label: 'Go on', onClick: expect.any(Function) }],
+  ])
+  lastingWarning.mock.calls[2]?.[1].onClick()
   expect(navigate).toHaveBeenCalledWith('/market', { state: { step: 2 } })
 })

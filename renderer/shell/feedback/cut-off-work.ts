@@ -17,35 +17,57 @@ const PAGE = `${Math.random()}:`
 
 let count = 0
 
+/** Long enough for a page that is being replaced to be gone. */
+const LAST_MOMENT = 2000
+
 /**
  * For long work that the page itself leads: when the page ends in the middle, the next one tells the user. The work
- * calls `noteAgain` when there is more to go on with.
+ * calls `noteAgain` when there is more to go on with. Of a failure the next page tells only when `leavesHalf` says that
+ * something half done is left.
  */
 export async function sayIfCutOff<T>(
   describe: () => CutOffWork,
   work: (noteAgain: () => void) => Promise<T>,
+  leavesHalf = () => false,
 ): Promise<T> {
+  forgetCutOffWork(describe().text)
   const key = prefixOfUser() + PAGE + count++
   const note = () => withStorage(storage => storage.setItem(key, JSON.stringify(describe())))
+  const forget = () => withStorage(storage => storage.removeItem(key))
   note()
-  appToast.dismiss(describe().text)
   try {
-    return await work(note)
-  } finally {
-    withStorage(storage => storage.removeItem(key))
+    const result = await work(note)
+    forget()
+    return result
+  } catch (failure) {
+    // The requests of a page that ends fail while it still runs. Its note has to outlive it.
+    if (!leavesHalf()) setTimeout(forget, LAST_MOMENT)
+    throw failure
   }
 }
 
-export function tellOfCutOffWork(navigate: NavigateFunction): void {
-  const prefix = prefixOfUser()
+/** The work has begun anew, or what it was about is gone. */
+export function forgetCutOffWork(text: string): void {
   withStorage(storage => {
-    for (const [key, note] of Object.entries(storage)) {
-      if (!key.startsWith(prefix) || key.startsWith(prefix + PAGE)) continue
+    for (const [key, work] of notesIn(storage)) if (work.text === text) storage.removeItem(key)
+  })
+  appToast.dismiss(text)
+}
+
+export function tellOfCutOffWork(navigate: NavigateFunction): void {
+  withStorage(storage => {
+    for (const [key, work] of notesIn(storage)) {
+      if (key.startsWith(prefixOfUser() + PAGE)) continue
       storage.removeItem(key)
-      tellOfUnfinishedWork(JSON.parse(note), navigate)
+      tellOfUnfinishedWork(work, navigate)
     }
   })
 }
+
+const notesIn = (storage: Storage): [key: string, work: CutOffWork][] =>
+  Object.entries(storage)
+    .filter(([key]) => key.startsWith(prefixOfUser()))
+    .map(([key, note]) => [key, JSON.parse(note)])
 
 /** Also for work that has failed, when the user turns to something else. */
 export function tellOfUnfinishedWork(work: CutOffWork | undefined, navigate: NavigateFunction): void {

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, CircleX, Info } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { Toaster as Host, type ToasterProps, toast } from 'sonner'
+import { cutText } from '../../../common/cut-text'
 import { Spinner } from '../../ui'
 
 const icons = {
@@ -23,8 +24,12 @@ interface LoadingOptions {
   duration?: number
 }
 
+/** What a service answers may be a whole page. */
+const LONGEST_TEXT = 1_000
+
 // Client and page often report the same failure; people need to read it once.
-const show = (kind: Kind) => (text: string) => {
+const show = (kind: Kind) => (given: string) => {
+  const text = cutText(given, LONGEST_TEXT)
   if (toast.getToasts().some(shown => 'title' in shown && shown.title === text)) return
   toast[kind](text, { duration: kind === 'error' || kind === 'warning' ? 6000 : 3500 })
 }
@@ -64,13 +69,16 @@ const classNames = {
     'window-no-drag flex w-(--width) items-start gap-2.5 rounded-lg border bg-background py-2.5 font-sans pr-9 pl-3.5 text-foreground text-sm shadow-layer',
   icon: 'flex h-5 shrink-0 items-center',
   content: 'min-w-0 flex-1',
-  title: 'wrap-anywhere',
+  title: 'max-h-30 overflow-y-auto wrap-anywhere',
   actionButton: 'shrink-0 rounded-sm font-medium text-brand-text hover:underline',
   closeButton:
     'absolute top-2 right-2 flex size-6 items-center justify-center rounded-md text-muted-foreground hover:bg-hover hover:text-foreground [&_svg]:size-3.5',
 }
 
-/** Lies over header and page and takes clicks everywhere, though the header moves the window. */
+/** Below the headers of window and page, whose buttons stay free. */
+const BELOW_HEADERS = 96
+
+/** Takes clicks everywhere, though the header moves the window. */
 export const Toaster = ({ theme = 'system', position = 'top-center', ...props }: ToasterProps) => (
   <Host
     theme={theme}
@@ -79,7 +87,8 @@ export const Toaster = ({ theme = 'system', position = 'top-center', ...props }:
     expand
     visibleToasts={5}
     icons={icons}
-    offset={44}
+    offset={BELOW_HEADERS}
+    mobileOffset={{ top: BELOW_HEADERS }}
     gap={8}
     containerAriaLabel="通知"
     toastOptions={{ unstyled: true, classNames, closeButtonAriaLabel: '关闭通知' }}

@@ -85,10 +85,11 @@ async function installFromTemplate(wish: PartnerInstall, made: MadePartner, temp
   const plan = { ...wish, name: made.name }
   const describe = () => describeUnfinished(plan, made, template.origin)
   made.unfinished = undefined
+  const leavesHalf = () => Boolean(made.workspaceAsked)
   try {
-    return await sayIfCutOff(describe, noteAgain => carryOutSteps(plan, made, template, noteAgain))
+    return await sayIfCutOff(describe, noteAgain => carryOutSteps(plan, made, template, noteAgain), leavesHalf)
   } catch (failure) {
-    if (made.workspaceAsked) {
+    if (leavesHalf()) {
       made.unfinished = describe()
       leaveToList(made).catch(() => {})
     }

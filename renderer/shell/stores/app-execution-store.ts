@@ -1,4 +1,4 @@
-import { APP_STATUS } from '../../../common/apps/run-log'
+import { APP_STATUS, type AppStatus } from '../../../common/apps/run-log'
 import type { RunQueueItem } from '../../../common/apps/run-queue'
 import { runQueue } from '../../../common/ipc/channels/apps'
 import { type AppRunNotice, pushes } from '../../../common/ipc/channels/pushes'
@@ -25,6 +25,16 @@ export interface RunningApp {
   state: AppExecutionState
 }
 
+/** For views without words of their own. */
+const STATUS_LOOKS: Record<AppStatus, { text: string; color: string }> = {
+  [APP_STATUS.WAITING]: { text: '等待中', color: 'var(--warning)' },
+  [APP_STATUS.RUNNING]: { text: '运行中', color: 'var(--brand)' },
+  [APP_STATUS.SUCCESS]: { text: '已完成', color: 'var(--success)' },
+  [APP_STATUS.FAILED]: { text: '执行失败', color: 'var(--destructive)' },
+  [APP_STATUS.CANCELLED]: { text: '已取消', color: 'var(--muted-foreground)' },
+  [APP_STATUS.STOPPING]: { text: '停止中', color: 'var(--warning)' },
+}
+
 const DEFAULT_LOG_TITLE = '运行日志'
 
 /** The app runs of all partners. The main process owns them; this is what it says of them. */
@@ -33,6 +43,7 @@ export class AppExecutionStore extends PageStore<AppExecutionStoreState> {
     super({
       executionStates: new Map(),
       appNameMap: new Map(),
+      globalLogs: [],
       logPanelOpen: false,
       logPanelTitle: DEFAULT_LOG_TITLE,
       queueMap: new Map(),
@@ -60,6 +71,47 @@ export class AppExecutionStore extends PageStore<AppExecutionStoreState> {
     const { queueMap, executionStates } = this.state
     if (queueMap.get(wkpCode)?.length) return true
     return [...executionStates.values()].some(run => run.wkpCode === wkpCode && isActiveStatus(run.status))
+  }
+
+  /** For whoever starts a run and shows it before its first message. */
+  startApp(appCode: string, wkpCode: string) {
+    this.set(next => {
+      next.currentRunningApp = appCode
+      next.executionStates.set(
+        stateKey(appCode, wkpCode),
+        newExecution(APP_STATUS.WAITING, appCode, wkpCode, Date.now()),
+      )
+    })
+  }
+
+  /** Of an app that never ran, an empty one. It is not kept: it would count as a waiting run. */
+  getAppState(key: string): AppExecutionState {
+    return this.state.executionStates.get(key) ?? newExecution(APP_STATUS.WAITING, '', '', Date.now())
+  }
+
+  getQueueItemByApp(appCode: string, wkpCode: string): RunQueueItem | undefined {
+    return this.state.queueMap.get(wkpCode)?.find(item => item.appCode === appCode)
+  }
+
+  getStatusText(status: AppStatus): string {
+    return STATUS_LOOKS[status]?.text ?? '未知'
+  }
+
+  getStatusColor(status: AppStatus): string {
+    return (STATUS_LOOKS[status] ?? STATUS_LOOKS[APP_STATUS.CANCELLED]).color
+  }
+
+  clearLogs(key: string) {
+    this.set(({ executionStates }) => {
+      const run = executionStates.get(key)
+      if (run) Object.assign(run, { logs: [], results: [] })
+    })
+  }
+
+  clearGlobalLogs() {
+    this.set(next => {
+      next.globalLogs = []
+    })
   }
 
   handleAppStatusMessage(message: AppRunNotice) {

@@ -42,6 +42,7 @@ it('ends a run: its results stay, its log and the panel on it go', () => {
   const run = store.state.executionStates.get('W1|A1')
   expect(run).toMatchObject({ status: SUCCESS, logs: [], endTime: expect.any(Number) })
   expect([run?.results.length, run?.results[0]]).toEqual([100, 50])
+  expect(store.state.globalLogs).toHaveLength(301)
 })
 
 it('keeps two runs of one app apart, although the end of the first comes late', () => {

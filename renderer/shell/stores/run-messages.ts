@@ -4,6 +4,7 @@ import type { AppRunNotice } from '../../../common/ipc/channels/pushes'
 
 export const MAX_APP_LOG_COUNT = 300
 export const MAX_RESULT_COUNT = 100
+export const MAX_GLOBAL_LOG_COUNT = 600
 
 /** A piece of a run's log as it arrived. It can hold several lines. */
 export interface AppLogItem {
@@ -34,6 +35,10 @@ export interface AppExecutionStoreState {
   /** By `stateKey`, in the order of arrival. */
   executionStates: Map<string, AppExecutionState>
   appNameMap: Map<string, string>
+  /** The code of the app that was started last and has not ended. */
+  currentRunningApp?: string
+  /** Of all runs, oldest first. It outlives them. */
+  globalLogs: AppLogItem[]
   logPanelOpen: boolean
   /** The `stateKey` of the run whose log is shown. */
   logPanelAppCode?: string
@@ -61,7 +66,7 @@ export const newExecution = (status: AppStatus, appCode: string, wkpCode: string
 /** Changes the state as a message about a run says. A message of which no app can be told is dropped. */
 export function applyRunMessage(state: AppExecutionStoreState, { data }: AppRunNotice, now: number): void {
   const { status, wkpCode, appName, task_id: taskId, extends: extra } = data
-  const appCode = data.appCode || findRunningApp(state, wkpCode)
+  const appCode = data.appCode || findRunningApp(state, wkpCode) || state.currentRunningApp
   if (!appCode) return
   if (appName) state.appNameMap.set(appCode, appName)
 
@@ -72,12 +77,17 @@ export function applyRunMessage(state: AppExecutionStoreState, { data }: AppRunN
   if (isOfAnotherRun && isActiveStatus(known.status) && !isActiveStatus(status)) return
   const run = known && !isOfAnotherRun ? known : newExecution(status, appCode, wkpCode, now)
   Object.assign(run, { status, wkpCode, appCode, taskId })
-  if (extra?.type === 'log') append(run.logs, [readLogItem(extra.content, now)], MAX_APP_LOG_COUNT)
+  if (extra?.type === 'log') {
+    const item = readLogItem(extra.content, now)
+    append(run.logs, [item], MAX_APP_LOG_COUNT)
+    append(state.globalLogs, [item], MAX_GLOBAL_LOG_COUNT)
+  }
   if (extra?.type === 'result') append(run.results, readRows(extra.content), MAX_RESULT_COUNT)
   run.warnings = readWarnings(data)
   if (!isActiveStatus(status)) {
     run.endTime = now
     run.logs = []
+    if (state.currentRunningApp === appCode) state.currentRunningApp = undefined
     if ((wkpCode || undefined) === (state.logPanelWkpCode || undefined)) state.logPanelOpen = false
   }
   state.executionStates.set(key, run)

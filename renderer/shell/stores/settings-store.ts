@@ -1,6 +1,7 @@
 import { type ApplicationSettings, SETTING_DEFAULTS } from '../../../common/apps/account'
 import { pushes } from '../../../common/ipc/channels/pushes'
-import { mainWindow, settings } from '../../../common/ipc/channels/system'
+import { mainWindow, settings, workspaceFolders } from '../../../common/ipc/channels/system'
+import type { Outcome } from '../../../common/ipc/contract'
 import { call, onPush } from '../bridge/call'
 import { PageStore } from './page-store'
 
@@ -57,10 +58,34 @@ export class SettingsStore extends PageStore<SettingsState> {
     return this.saveSettings({ minimize_to_tray })
   }
 
+  /** Everything in the old folder moves along. */
+  async changeWorkspaceRootPath(newRootPath: string) {
+    return this.keepFolders(await call(workspaceFolders.changeRoot, { newRootPath }))
+  }
+
+  /** Runs that are there keep their data in the old folder. */
+  async changeDataDir(newDataDir: string) {
+    return this.keepFolders(await call(workspaceFolders.changeDataFolder, { newDataDir }))
+  }
+
+  /** Deletes everything in the folder of the partners. */
+  async clearWorkspaceRoot() {
+    return this.keepFolders(await call(workspaceFolders.clearRoot))
+  }
+
   setCloseConfirmModalVisible(visible: boolean) {
     this.set(next => {
       next.closeConfirmModalVisible = visible
     })
+  }
+
+  /** The program has stored them already. */
+  private keepFolders<Fields extends { setting: ApplicationSettings }>(reply: Outcome<Fields>) {
+    if (!reply.success) throw new Error(reply.error)
+    const { workspace_root_path, data_dir } = reply.setting
+    Object.assign(this.changed, { workspace_root_path, data_dir })
+    this.set(next => void Object.assign(next.settingData, { workspace_root_path, data_dir }))
+    return reply
   }
 
   /** Stores only what changed: the folders belong to operations that move them. Done when the program has it. */

@@ -1,6 +1,7 @@
 import { Children, Fragment, type ReactNode } from 'react'
 import { cn } from '../cn'
 import { ErrorNote } from '../page/error-note'
+import { LateNote } from '../page/late-note'
 import { Skeleton } from '../page/skeleton'
 
 export interface CardGridProps {
@@ -39,11 +40,20 @@ export function CardGrid({
   // Cards that are there stay while newer ones come.
   if (Children.count(children) === 0) {
     return (
-      <div role="status" aria-busy aria-label={`正在加载${label}`} style={grid} className={cn('grid gap-3', className)}>
-        {['a', 'b', 'c', 'd', 'e', 'f'].map(key => (
-          <Fragment key={key}>{placeholder}</Fragment>
-        ))}
-      </div>
+      <>
+        <LateNote className="mb-3">服务响应较慢，还在加载{label}…</LateNote>
+        <div
+          role="status"
+          aria-busy
+          aria-label={`正在加载${label}`}
+          style={grid}
+          className={cn('grid gap-3', className)}
+        >
+          {['a', 'b', 'c', 'd', 'e', 'f'].map(key => (
+            <Fragment key={key}>{placeholder}</Fragment>
+          ))}
+        </div>
+      </>
     )
   }
   return (

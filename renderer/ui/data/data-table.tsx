@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '../cn'
 import { ErrorNote } from '../page/error-note'
+import { LateNote } from '../page/late-note'
 import { Skeleton } from '../page/skeleton'
 import { EllipsisText } from './ellipsis-text'
 import { openUnlessHandled } from './open-unless-handled'
@@ -133,6 +134,7 @@ export function DataTable<R>({
               ))}
         </tbody>
       </table>
+      {waits && <LateNote className="px-4 py-3">服务响应较慢，还在加载{label}…</LateNote>}
       {!loading &&
         rows.length === 0 &&
         (error ? (

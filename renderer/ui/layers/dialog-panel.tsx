@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { type CSSProperties, type ReactNode, useState } from 'react'
+import { type CSSProperties, type KeyboardEvent as KeyPress, type ReactNode, useState } from 'react'
 import { cn } from '../cn'
 import { LayerHome } from './layer-home'
 import { useFocusReturn } from './use-focus-return'
@@ -28,6 +28,11 @@ export interface DialogPanelProps {
   /** Makes the panel a form: Enter and a button of the type "submit" call it. */
   onSubmit?: () => void
   bodyClassName?: string
+}
+
+/** At the last control the toolkit would lead each Tab back to the first one, also when an editor has used the key. */
+function leaveUsedTab(event: KeyPress) {
+  if (event.key === 'Tab' && event.defaultPrevented) event.stopPropagation()
 }
 
 /** Head, scrolling body and foot, the same for a dialog in the middle and a sheet at the edge. */
@@ -64,7 +69,12 @@ export function DialogPanel({
         </div>
         {actions}
       </header>
-      {children && <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', bodyClassName)}>{children}</div>}
+      {children && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only hears what its controls have done with the key.
+        <div onKeyDown={leaveUsedTab} className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', bodyClassName)}>
+          {children}
+        </div>
+      )}
       {footer && <footer className="flex flex-wrap justify-end gap-2 border-t px-5 py-3">{footer}</footer>}
     </>
   )

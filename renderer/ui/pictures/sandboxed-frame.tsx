@@ -7,8 +7,8 @@ export interface SandboxedFrameProps {
   /** The document's text. */
   html: string
   title: string
-  /** Whether it may load pictures from the network, as the user has agreed to. */
-  networkPictures?: boolean
+  /** The hosts from which it may load pictures, as the user has agreed to. */
+  pictureHosts?: readonly string[]
   /** Escape inside the document; the window around it hears no keys from there. */
   onEscape?: () => void
   /** The document is drawn and can be measured. */
@@ -17,11 +17,13 @@ export interface SandboxedFrameProps {
   className?: string
 }
 
+const NO_HOSTS: readonly string[] = []
+
 /** The one frame for documents that we did not write: no script of theirs runs, and no link replaces our page. */
 export function SandboxedFrame({
   html,
   title,
-  networkPictures = false,
+  pictureHosts = NO_HOSTS,
   onEscape,
   onLoad,
   className,
@@ -32,7 +34,8 @@ export function SandboxedFrame({
   useEffect(() => {
     escapeHandler.current = onEscape
   })
-  const source = useMemo(() => prepareOutsideDocument(html, networkPictures), [html, networkPictures])
+  const hosts = pictureHosts.join(' ')
+  const source = useMemo(() => prepareOutsideDocument(html, hosts), [html, hosts])
 
   // A slow picture holds back the load event, and links can be clicked before. A plain effect may come so late
   // that the document from before is the new one already.

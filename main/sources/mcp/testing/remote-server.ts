@@ -10,6 +10,8 @@ export async function startRemoteServer() {
   const behaviour = {
     /** Answers every request with this status. */
     status: undefined as number | undefined,
+    /** Refuses every other one. */
+    token: undefined as string | undefined,
     /** Undefined fails the listing. */
     tools: [{ name: 'find', inputSchema: { type: 'object' } }] as Tool[] | undefined,
     /** Lists so many at once. */
@@ -26,7 +28,9 @@ export async function startRemoteServer() {
   const listener = createServer(async (request, response) => {
     behaviour.lastHeaders = request.headers
     await behaviour.after
-    if (behaviour.status) return response.writeHead(behaviour.status).end()
+    const isRefused = behaviour.token && request.headers.authorization !== `Bearer ${behaviour.token}`
+    const status = isRefused ? 401 : behaviour.status
+    if (status) return response.writeHead(status).end()
     const server = new Server({ name: 'remote', version: '2.1.0' }, { capabilities: { tools: {} } })
     server.setRequestHandler(ListToolsRequestSchema, ({ params }) => {
       if (!behaviour.tools) throw new Error('out of order')

@@ -154,3 +154,60 @@ export const partnerTables6 = `
   CREATE INDEX idx_materials_workspace_updated
     ON workspace_material_assets (workspace_id, status, updated_at DESC, id);
 `
+
+/** An account has its own agents, and partners whose account isn't known yet wait for the list in which they stand. */
+export const partnerTables17 = `
+  ALTER TABLE workspaces ADD COLUMN account_id TEXT; -- of a partner: in whose list it stood last
+  UPDATE workspaces SET account_id = (
+    SELECT json_extract(value_json, '$') FROM app_meta WHERE key = 'business_workspace_list_owner'
+  ) WHERE workspace_kind = 'business' AND status <> 'deleted';
+  UPDATE workspaces SET account_id = (
+    SELECT account FROM (
+      SELECT workspace_id, user_id AS account, created_at FROM scheduled_tasks
+      UNION ALL SELECT workspace_id, published_by_principal_id, created_at FROM artifacts
+      UNION ALL SELECT workspace_id, principal_id, created_at FROM workspace_content_commands
+      UNION ALL SELECT workspace_id, principal_id, created_at FROM workspace_task_commands
+    ) WHERE workspace_id = workspaces.id AND account NOT IN ('', 'local-user') ORDER BY created_at DESC LIMIT 1
+  ) WHERE workspace_kind = 'business' AND account_id IS NULL;
+
+  CREATE TABLE runnable_agents_v17 (
+    id TEXT PRIMARY KEY,
+    account_id TEXT, -- empty until the account is known whose partners use the agent
+    slug TEXT NOT NULL,
+    name TEXT NOT NULL,
+    version TEXT NOT NULL, -- as its manifest says; current_version counts what was saved here
+    current_version INTEGER CHECK (current_version > 0),
+    status TEXT NOT NULL CHECK (status IN ('available', 'disabled', 'missing', 'deleted')),
+    manifest_json TEXT NOT NULL CHECK (json_valid(manifest_json)),
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL,
+    UNIQUE (account_id, slug)
+  ) STRICT;
+  INSERT INTO runnable_agents_v17
+    SELECT id, NULL, slug, name, version, current_version, status, manifest_json, created_at, updated_at
+    FROM runnable_agents;
+
+  CREATE TABLE runnable_agent_files_v17 (
+    agent_id TEXT NOT NULL REFERENCES runnable_agents_v17(id) ON DELETE CASCADE,
+    relative_path TEXT NOT NULL,
+    file_asset_id TEXT NOT NULL REFERENCES file_assets(id) ON DELETE RESTRICT,
+    file_kind TEXT NOT NULL DEFAULT 'content',
+    version INTEGER NOT NULL CHECK (version > 0),
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL,
+    PRIMARY KEY (agent_id, relative_path)
+  ) STRICT;
+  INSERT INTO runnable_agent_files_v17 SELECT * FROM runnable_agent_files;
+
+  -- The files go first: dropping a table deletes its rows, and theirs with them.
+  DROP TABLE runnable_agent_files;
+  DROP TABLE runnable_agents;
+  ALTER TABLE runnable_agents_v17 RENAME TO runnable_agents;
+  ALTER TABLE runnable_agent_files_v17 RENAME TO runnable_agent_files;
+  CREATE INDEX idx_runnable_agents_account_status_updated
+    ON runnable_agents (account_id, status, updated_at DESC, slug);
+
+  -- A new agent of the same name is another one.
+  DELETE FROM workspace_agent_bindings
+    WHERE agent_slug IN (SELECT slug FROM runnable_agents WHERE status = 'deleted');
+`

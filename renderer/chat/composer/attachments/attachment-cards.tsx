@@ -1,9 +1,10 @@
 import { X } from 'lucide-react'
+import { memo } from 'react'
 import { formatBytes } from '../../../../common/format-bytes'
 import type { UploadDescriptor } from '../../../../common/sessions/session-types'
 import { FileIcon } from '../../../conversation/artifacts/file-icon'
 import { toAttachmentThumbnailUrl } from '../../../conversation/panel/attachment-strip'
-import { IconButton } from '../../../ui'
+import { cn, IconButton } from '../../../ui'
 import type { AttachmentCard } from './collect-attachments'
 
 const TYPE_LABELS: Record<string, string> = { image: '图片', pdf: 'PDF', office: '文档', video: '视频', text: '文本' }
@@ -15,13 +16,19 @@ interface AttachmentCardsProps {
   onRemove: (card: AttachmentCard) => void
 }
 
-/** The files that go out with the next message. */
-export function AttachmentCards({ cards, onRemove }: AttachmentCardsProps) {
+/** Three rows of four. With more, the list has its full height, and the browser needn't look into it at each key. */
+const MOST_IN_SIGHT = 12
+
+/** The files that go out with the next message. Hundreds may wait, so a key must not draw them again. */
+export const AttachmentCards = memo(function AttachmentCards({ cards, onRemove }: AttachmentCardsProps) {
   if (cards.length === 0) return null
   return (
     <ul
       aria-label="待上传文件"
-      className="grid max-h-47 grid-cols-[repeat(auto-fill,minmax(168px,1fr))] gap-2 overflow-y-auto px-3 pt-3"
+      className={cn(
+        'grid max-h-47 grid-cols-[repeat(auto-fill,minmax(168px,1fr))] gap-2 overflow-y-auto px-3 pt-3',
+        cards.length > MOST_IN_SIGHT && 'h-47 contain-strict',
+      )}
     >
       {cards.map(card => {
         const { descriptor } = card
@@ -29,7 +36,7 @@ export function AttachmentCards({ cards, onRemove }: AttachmentCardsProps) {
           <li
             key={descriptor.id}
             title={descriptor.name}
-            className="flex h-12 items-center gap-2 rounded-lg bg-foreground-5 pr-1 pl-1.5"
+            className="flex h-12 [content-visibility:auto] items-center gap-2 rounded-lg bg-foreground-5 pr-1 pl-1.5"
           >
             <CardPicture {...descriptor} />
             <span className="min-w-0 flex-1">
@@ -50,7 +57,7 @@ export function AttachmentCards({ cards, onRemove }: AttachmentCardsProps) {
       })}
     </ul>
   )
-}
+})
 
 function CardPicture({ thumbnailBase64, name, mimeType, type }: UploadDescriptor) {
   const thumbnail = toAttachmentThumbnailUrl(thumbnailBase64)

@@ -4,6 +4,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import type { Slice } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { appToast } from '../../../shell/feedback/toast'
 import type { MentionItem } from '../pickers/mention-items'
 import {
   findTrigger,
@@ -16,6 +17,8 @@ import {
 } from './prompt-edits'
 import { promptNodes, readText } from './prompt-schema'
 import { joinEdits, type MentionIndex, readPrompt } from './prompt-text'
+
+const NO_PASTED_FILES = '图片和文件不能粘贴。请先存成文件，再拖进对话，或点“+”选择“添加文件”。'
 
 export interface SurfaceOwner {
   /** Read again at each look. */
@@ -195,7 +198,10 @@ export class PromptSurface {
   private paste(view: EditorView, event: ClipboardEvent): boolean {
     const text = withLineFeeds(event.clipboardData?.getData('text/plain'))
     const isOwn = event.clipboardData?.getData('text/html').includes('data-pm-slice')
-    if (!text) return true
+    if (!text) {
+      if (event.clipboardData?.files.length) appToast.info(NO_PASTED_FILES)
+      return true
+    }
     const { tr } = view.state
     if (isOwn && this.copied?.text === text) tr.replaceSelection(this.copied.slice)
     else tr.insertText(text)

@@ -9,7 +9,8 @@ export interface InlineTrigger {
 
 const MARKERS = [
   { kind: 'skill', pattern: /(?:^|\s)\/([^\s/]*)$/ },
-  { kind: 'reference', pattern: /(?:^|\s)@([^\s@]*)$/ },
+  // Chinese puts no blank before it. Before "/" it would: "输入/输出" is one word.
+  { kind: 'reference', pattern: /(?:^|[\s\p{Script=Han}\u3001-\u303f\uff00-\uffef])@([^\s@]*)$/u },
 ] as const
 
 /** Looks at the end of the text between the last chip and the caret. A marker inside a word, as in an address, is none. */

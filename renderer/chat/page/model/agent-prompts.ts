@@ -28,6 +28,10 @@ export function buildAgentEditPrompt(slug: string, feedback = ''): string {
     : `${tokens} 请用中文帮助我修改这个智能体。请先读取这个智能体，确认当前定义后再修改，${EDIT_RULES}`
 }
 
+/** Nobody wants these in the composer. */
+export const isWrittenByPage = (message: string): boolean =>
+  message === AGENT_CREATION_PROMPT || message.includes(EDIT_RULES)
+
 type JudgedRun = Pick<AgentRun, 'status' | 'error' | 'input' | 'output'>
 
 export const buildRunFeedback = ({ status, error, input, output }: JudgedRun, agentName: string): string =>

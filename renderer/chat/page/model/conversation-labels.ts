@@ -2,6 +2,7 @@ import { CircleCheck, CirclePause, CircleX, Clock, LoaderCircle, type LucideIcon
 import { cutText } from '../../../../common/cut-text'
 import { decodeTokenPart as decodeTagPart } from '../../../../common/mentions'
 import type { ConversationTimelineView } from '../../../conversation/model/timeline-types'
+import type { OutgoingMessage } from '../../../conversation/store/outbox'
 import type { AITask } from '../../../shell/bridge/task-records'
 import { formatMentionsForDisplay, getArtifactTitle } from '../../../shell/mention-names'
 
@@ -17,6 +18,12 @@ export interface ConversationStatusMeta {
   label: string
   className: 'queued' | 'running' | 'failed' | 'cancelled' | 'interrupted' | 'completed'
   icon: LucideIcon
+}
+
+/** What a message waits for that hasn't been sent yet. */
+export function describePreparation({ shown, copiedFiles }: Pick<OutgoingMessage, 'shown' | 'copiedFiles'>): string {
+  const count = shown.attachments?.length ?? 0
+  return copiedFiles < count ? `正在添加文件 ${copiedFiles}/${count}` : '正在准备'
 }
 
 const MINUTE = 60_000

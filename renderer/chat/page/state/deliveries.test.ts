@@ -11,6 +11,7 @@ async function watch() {
   const listeners = new Set<(event: Partial<WorkspaceContentChangedEvent>) => void>()
   const watched: string[] = []
   vi.stubGlobal('window', {
+    addEventListener() {},
     workspaceContentApi: {
       watch: async (id: string) => watched.push(id),
       unwatch: async (id: string) => watched.splice(watched.indexOf(id), 1),

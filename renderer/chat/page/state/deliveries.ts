@@ -38,6 +38,9 @@ export class DeliveriesStore extends LiveStore<{ artifacts: ArtifactView[] }> {
       if (!signal.aborted) this.show(deliveries, sessionId)
     })
 
+    // Whoever comes back from another program may have changed a file there.
+    window.addEventListener('focus', refresh, { signal })
+
     const versions = new Map<string, number>()
     const unsubscribe = api.onChanged(event => {
       const aggregate = `${event.aggregateType}:${event.aggregateId}`

@@ -37,7 +37,6 @@ export function followConversation(chat: Followed): () => void {
 
 function leaveConversation({ sending, marks, runs, connectors, previews }: Followed) {
   previews.closeAll()
-  sending.forgetOutgoing()
   sending.forgetAcceptedPlan()
   marks.write()
   runs.follow(undefined)

@@ -139,12 +139,13 @@ it('shows a message before anybody is asked, and gives it back when it could not
   const draft = draftOf('w1')
   const text = '帮我整理发票'
   draft.write(text)
-  const sending = draft.send(() => chat.sending.handleSubmit(text))
-  expect(chat.sending.state.outgoing?.text).toBe(text)
+  const sending = chat.sending.handleSubmit(text)
+  const shown = () => useAITaskStore.getState().preparing?.shown.content
+  expect(shown()).toBe(text)
   draft.write('还有合同')
   await answer('ensureSessionWorkspace', new Error('磁盘已满'))
-  expect(await sending).toBe(false)
-  expect(chat.sending.state.outgoing).toBeNull()
+  await sending
+  expect(shown()).toBeUndefined()
   expect(draft.state.text).toBe(`${text}\n还有合同`)
   expect(useAITaskStore.getState().error).toBe('磁盘已满')
 })

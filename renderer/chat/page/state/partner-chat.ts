@@ -93,10 +93,7 @@ export function createPartnerChat(wkpCode: string, entry: ChatEntry = {}): Partn
       }
     },
     openConversation: taskId => void useAITaskStore.getState().loadTaskById(taskId, wkpCode),
-    newConversation() {
-      sending.forgetOutgoing()
-      useAITaskStore.getState().clearCurrentTask()
-    },
+    newConversation: () => useAITaskStore.getState().clearCurrentTask(),
   }
 }
 

@@ -1,7 +1,12 @@
 import { scheduledTask } from '../../../../common/ipc/channels/apps'
 import { pushes } from '../../../../common/ipc/channels/pushes'
 import type { ScheduledTask } from '../../../../common/workflows/scheduled-task'
-import { type ScheduledTaskEditorData, toScheduledTaskEditorData, toScheduledTaskInput } from '../../../market/index'
+import {
+  type ScheduledTaskEditorData,
+  tellOfNewTask,
+  toScheduledTaskEditorData,
+  toScheduledTaskInput,
+} from '../../../market/index'
 import { call, onPush } from '../../../shell/bridge/call'
 import { confirm } from '../../../shell/feedback/confirm'
 import { failureText } from '../../../shell/feedback/error-text'
@@ -73,7 +78,8 @@ export class SchedulesStore extends LiveStore<SchedulesState> {
     try {
       const reply = await (id ? call(scheduledTask.update, { ...input, id }) : call(scheduledTask.create, input))
       if (!reply.success) return appToast.error(reply.error || `${verb}失败`)
-      appToast.success(`已${verb}`)
+      if (id) appToast.success('已更新')
+      else tellOfNewTask(reply.data, () => this.toggle(reply.data, true))
       this.closeEditor()
       await this.loadScheduledTasks()
     } catch (error) {

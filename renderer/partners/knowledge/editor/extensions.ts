@@ -1,4 +1,4 @@
-import type { Editor, EditorOptions, JSONContent } from '@tiptap/core'
+import { type Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { TableKit } from '@tiptap/extension-table'
 import { Placeholder } from '@tiptap/extensions'
@@ -7,14 +7,25 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { isRecord } from '../../../../common/is-record'
 import type { EditorSnapshot } from '../document/document-draft'
 
+/**
+ * Behind the text comes the title. Who presses Tab there goes on writing, and would write over the name. Lists, tables
+ * and code use the key first; Shift+Tab leads out.
+ */
+const TabStays = Extension.create({
+  name: 'tabStays',
+  priority: 1,
+  addKeyboardShortcuts: () => ({ Tab: () => true }),
+})
+
 /** Only what Markdown can hold. Tables have no buttons: they are there so that pasted ones keep their columns. */
 export const knowledgeExtensions = () => [
-  StarterKit.configure({ underline: false, link: { openOnClick: false } }),
+  StarterKit.configure({ underline: false, link: { openOnClick: false }, codeBlock: { enableTabIndentation: true } }),
   TaskList,
   TaskItem.configure({ nested: true, a11y: { checkboxLabel: item => `完成：${item.textContent}` } }),
   TableKit,
   Placeholder.configure({ placeholder: ({ editor }) => (editor.isEmpty ? '开始记录这份知识...' : '') }),
   Markdown.configure({ markedOptions: { gfm: true } }),
+  TabStays,
 ]
 
 /** A new document is stored without any paragraph, where no placeholder could stand. */

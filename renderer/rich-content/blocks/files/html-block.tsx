@@ -31,14 +31,14 @@ function HtmlFiles({ spec, read, className }: HtmlFilesProps) {
   const choice = useFileChoice(spec.items)
   const { src } = choice.active
   const { files, isReading, failures } = useFiles([src], read)
-  const pictures = useNetworkPictures()
+  const pictures = useNetworkPictures(files.get(src))
   const title = spec.title ?? t('preview.htmlPreview')
   return (
     <FileFrame
       icon={<Globe />}
       title={title}
       choice={choice}
-      actions={<LoadPicturesButton pictures={pictures} html={files.get(src)} />}
+      actions={<LoadPicturesButton pictures={pictures} />}
       className={className}
     >
       {/* A page that was seen stays, so that it is there at once when the reader comes back to it. */}
@@ -47,7 +47,7 @@ function HtmlFiles({ spec, read, className }: HtmlFilesProps) {
           key={path}
           html={html}
           title={spec.items.find(item => item.src === path)?.label ?? title}
-          networkPictures={pictures.areShown}
+          pictureHosts={pictures.hostsOf(html)}
           className={cn('h-100', path !== src && 'hidden')}
         />
       ))}

@@ -3,6 +3,7 @@ import { getDangerousAwkReason } from './awk'
 import { type KnownOptions, readArguments } from './option-reader'
 import {
   type Arguments,
+  findOptionTexts,
   hasArgument,
   hasFlag,
   NO_TEXTS,
@@ -104,6 +105,19 @@ const scriptBehind =
     scripts: args.flatMap((_, index) => (option.test(args[index - 1] ?? '') ? index : [])),
   })
 
+const OPTION_WITH_VALUE = /^(?:-[CIMWXlr]|--(?:import|require))$/
+
+/** The same where a file can be run instead: the options behind it are its own. */
+const scriptBeforeFile =
+  (option: RegExp) =>
+  (args: Arguments): TextArguments => {
+    const file = args.findIndex((arg, index) => {
+      const before = args[index - 1] ?? ''
+      return !arg.startsWith('-') && ![arg, before].some(word => option.test(word)) && !OPTION_WITH_VALUE.test(before)
+    })
+    return scriptBehind(option)(file === -1 ? args : args.slice(0, file))
+  }
+
 const collect = (script: string, pattern: RegExp): string[] =>
   Array.from(script.matchAll(pattern), ([, ...groups]) => groups.find(group => group) ?? '')
 
@@ -112,7 +126,7 @@ const SHELL_CALL =
 const LIST_CALL = /\b(?:call|check_\w+|exec\w*|Popen|run|spawn\w*|system)[\s([]*((?:["'][^"']*["'][\s,[]*){2,20})/g
 /** "rmtree('/')" and its like. When more stands behind the text, the path goes on. */
 const REMOVAL =
-  /\b(?:emptyDirSync|remove_(?:entry\w*|tree)|removeSync|rimraf\w*|rm(?:dirSync|Sync|_rf?|tree)?)\b[\s([]*(?:(?:[\w.]{1,40}\.)?(?:abspath|expanduser|Path|realpath|resolve)\(\s*)?(?:["'`]([^"'`]{1,500})["'`]|q{1,2}\s?[({[/|!]([^(){}[\]|!]{1,500})[)}\]/|!]|(os\.homedir\(\)|(?:pathlib\.)?Path\.home\(\)|Dir\.home|os\.environ\[["']HOME["']\]|process\.env\.HOME|\$ENV\{HOME\}))\s*(?=[\]),;}]|$)/g
+  /\b(?:emptyDirSync|remove_(?:entry\w*|tree)|removeSync|rimraf\w*|rm(?:dirSync|Sync|_rf?|tree)?|unlink[\s(]{1,9}glob)\b[\s([]*(?:(?:[\w.]{1,40}\.)?(?:abspath|expanduser|Path|realpath|resolve)\(\s*)?(?:["'`]([^"'`]{1,500})["'`]|q{1,2}\s?[({[/|!]([^(){}[\]|!]{1,500})[)}\]/|!]|(os\.homedir\(\)|(?:pathlib\.)?Path\.home\(\)|Dir\.home|os\.environ\[["']HOME["']\]|process\.env\.HOME|\$ENV\{HOME\}))\s*(?=[\]),;}]|$)/g
 
 /** The commands that a script has a shell run, and its removals of whole folders as commands. */
 const findScriptCommands = (script: string): string[] => [
@@ -123,8 +137,13 @@ const findScriptCommands = (script: string): string[] => [
   ),
 ]
 
+/** Such as "fork while fork" and "while True: os.fork()". */
+const ENDLESS_FORKS =
+  /\bfork[\s();]{1,9}while[\s(]{1,9}(?:1|fork|true)\b|\bwhile[\s(]{1,9}(?:1|true)\b[\s):{]{1,9}(?:os\.)?fork\b/i
+
 const interpreter = (option: RegExp): Program => ({
-  texts: scriptBehind(option),
+  texts: scriptBeforeFile(option),
+  endsMachine: args => hasArgument(args, ENDLESS_FORKS),
   findScriptCommands,
   readsScriptFromInput: true,
 })
@@ -144,6 +163,11 @@ const awk: Program = {
 
 const editor: Program = {
   findScriptCommands: script => [...findScriptCommands(script), ...collect(script, /^[:+]+!(.+)/g)],
+}
+
+const database: Program = {
+  findScriptCommands: script => collect(script, /(?:^|\n)\s*(?:\.(?:shell|system)|\\!|system)\s+(.+)/g),
+  readsScriptFromInput: true,
 }
 
 /** Programs that search, print or change text. */
@@ -168,7 +192,7 @@ export const TEXT_PROGRAMS: Readonly<Record<string, Program>> = {
   perl: { ...withBackticks(interpreter(/^-\w*[eE]$/)), replaces: args => hasArgument(args, /^-\w*i/) },
   python: interpreter(/^-\w*c$/),
   ruby: withBackticks(interpreter(/^-\w*e$/)),
-  lua: interpreter(/^-\w*e$/),
+  ...named('lua julia r rscript', interpreter(/^-\w*e$/)),
   php: withBackticks(interpreter(/^-r$/)),
   ...named('node deno bun', interpreter(/^(?:-\w*[ep]|--eval|--print|eval)$/)),
   ...named('emacs ex nvim vi vim', editor),
@@ -177,8 +201,14 @@ export const TEXT_PROGRAMS: Readonly<Record<string, Program>> = {
     findScriptCommands: script => collect(script, /\b(?:exec|spawn|system)\s+([^\n;]+)/g),
     readsScriptFromInput: true,
   }),
+  sqlite3: { ...database, texts: args => ({ scripts: [...args.keys()].filter(at => /\s/.test(args[at] ?? '')) }) },
+  ...named('duckdb mariadb mysql psql', { ...database, texts: scriptBehind(/^-\w*[ce]$|^--(?:command|execute)$/) }),
   crontab: {
     findScriptCommands: script => collect(script, /^(?:@\w+[ \t]+|(?:\S+[ \t]+){5})(.+)$/gm),
+    readsScriptFromInput: true,
+  },
+  make: {
+    findScriptCommands: script => collect(script, /(?:^|\n|\\n)(?:\t|\\t)[@+-]*([^\n\\]+)/g),
     readsScriptFromInput: true,
   },
   osascript: {
@@ -186,6 +216,8 @@ export const TEXT_PROGRAMS: Readonly<Record<string, Program>> = {
     findScriptCommands: script => collect(script, /\bdo shell script "([^"]+)"/g),
     endsMachine: args => hasArgument(args, /\bto (?:restart|shut down)\b/i),
   },
+  // Names such as "/C=CN/CN=localhost".
+  openssl: { texts: args => ({ texts: findOptionTexts(args, /^-subj$/) }) },
   pytest: { texts: args => ({ texts: readArguments(args, PYTEST)?.valuesOf('-k', '-m') }) },
   ...named('[ basename cd cksum cmp comm cut df dirname du free id md5sum nl nproc od paste printf', {
     reads: '(?: .*)?',

@@ -1,5 +1,14 @@
-import { findOptionTexts, GIT } from './git'
-import { type Arguments, hasArgument, hasFlag, named, operandsOf, type Program, sourcesOf } from './program'
+import { GIT } from './git'
+import {
+  type Arguments,
+  findOptionTexts,
+  hasArgument,
+  hasFlag,
+  named,
+  operandsOf,
+  type Program,
+  sourcesOf,
+} from './program'
 
 const always = () => true
 
@@ -67,7 +76,9 @@ export const FILE_PROGRAMS: Readonly<Record<string, Program>> = {
     removesFiles: true,
     replaces: always,
     wholeFolders: recursively,
-    ruins: args => (isRecursive(args) && hasFlag(args, 'f', '--force') ? args : []),
+    // Right below the root stand links, without which nothing starts.
+    ruins: args =>
+      isRecursive(args) && hasFlag(args, 'f', '--force') ? args : args.filter(arg => /^\/+\*+$/.test(arg)),
   },
   ...named('remove-item ri', { takesArgumentsFromInput: true, replaces: always, ruins: findWipedFolders }),
   ...named('rd rmdir del erase', { replaces: always, ruins: findWipedFolders }),

@@ -1,3 +1,4 @@
+import { CONTAINERS } from './containers'
 import { FILE_PROGRAMS } from './file-programs'
 import { MACHINE_PROGRAMS } from './machine-programs'
 import type { Program } from './program'
@@ -6,7 +7,7 @@ import { TEXT_PROGRAMS } from './text-programs'
 
 /** Everything that the checks know about programs. What a check needs to know besides belongs into these records. */
 const PROGRAMS: ReadonlyMap<string, Program> = new Map(
-  [RUNNERS, FILE_PROGRAMS, TEXT_PROGRAMS, MACHINE_PROGRAMS].flatMap(records => Object.entries(records)),
+  [RUNNERS, CONTAINERS, FILE_PROGRAMS, TEXT_PROGRAMS, MACHINE_PROGRAMS].flatMap(records => Object.entries(records)),
 )
 
 const UNKNOWN: Program = {}

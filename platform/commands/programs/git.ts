@@ -1,4 +1,13 @@
-import { type Arguments, hasArgument, hasFlag, NO_TEXTS, operandsOf, type Program, type TextArguments } from './program'
+import {
+  type Arguments,
+  findOptionTexts,
+  hasArgument,
+  hasFlag,
+  NO_TEXTS,
+  operandsOf,
+  type Program,
+  type TextArguments,
+} from './program'
 import { findGrepPattern } from './text-programs'
 
 /** Where the command stands, such as "commit". */
@@ -21,14 +30,6 @@ function findTexts(args: Arguments): TextArguments {
   if (/^(?:commit|merge|notes|stash|tag)$/.test(name)) return { texts: findOptionTexts(args, MESSAGE) }
   return /^(?:diff|log|show|shortlog)$/.test(name) ? { texts: findOptionTexts(args, SEARCH) } : NO_TEXTS
 }
-
-/** The words that belong to an option: the next one, or the same with the option in front. */
-export const findOptionTexts = (args: Arguments, option: RegExp): number[] =>
-  args.flatMap((arg, index) => {
-    const written = option.exec(arg)?.[0]
-    if (written === undefined) return []
-    return written === arg && !written.endsWith('=') ? index + 1 : index
-  })
 
 const RUNS_NEXT = /^(?:-[cx]|--exec|--\w+-filter|foreach|--recursive)$/
 

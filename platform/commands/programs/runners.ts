@@ -4,8 +4,6 @@ const wrapper = (wraps: Wrapper = {}): Program => ({ wraps })
 
 const withBlanks = (args: Arguments): string[] => args.filter(arg => /\s/.test(arg))
 
-const runsTexts: Program = { findCommandTexts: withBlanks }
-
 const COMMAND_SWITCH = /^-[A-Za-z]*c[A-Za-z]*$/
 const POWERSHELL_SWITCH = /^-(?:c|command|encodedcommand)$/i
 
@@ -49,7 +47,11 @@ export const RUNNERS: Readonly<Record<string, Program>> = {
   ...named('powershell pwsh', { shell: { commandSwitch: POWERSHELL_SWITCH, takesWords: true } }),
   cmd: { shell: { commandSwitch: /^\/{1,2}[ck]$/i, takesWords: true } },
 
-  entr: { findCommandTexts: args => [args.slice(args.findIndex(arg => !arg.startsWith('-'))).join(' ')] },
-  ...named('alias flock npx screen script ssh tmux trap watch', runsTexts),
-  parallel: { findCommandTexts: withBlanks, placeholder: () => '{}' },
+  entr: {
+    findCommandTexts: args => [args.slice(args.findIndex(arg => !arg.startsWith('-'))).join(' ')],
+    readsWordsAgain: true,
+  },
+  ...named('alias screen ssh tmux trap watch', { findCommandTexts: withBlanks, readsWordsAgain: true }),
+  ...named('flock npx script', { findCommandTexts: withBlanks }),
+  parallel: { findCommandTexts: withBlanks, placeholder: () => '{}', readsWordsAgain: true },
 }

@@ -10,6 +10,8 @@ export interface Program {
   shell?: Shell
   /** Those of its arguments that a shell will read. */
   findCommandTexts?: (args: Arguments) => readonly string[]
+  /** All its words make up one text, which a shell reads again. */
+  readsWordsAgain?: boolean
   /** The commands that a shell will read, in a script that the program is given. */
   findScriptCommands?: (script: string) => readonly string[]
   /** It takes a script from its input too. */
@@ -86,6 +88,14 @@ export const hasFlag = (args: Arguments, letter: string, long: string): boolean 
     const flag = arg.toLowerCase()
     if (flag.startsWith('--')) return flag.length > 2 && long.startsWith(flag)
     return flag.startsWith('-') && (flag.slice(1).split('-')[0] ?? '').includes(letter)
+  })
+
+/** The words that belong to an option: the next one, or the same with the option in front. */
+export const findOptionTexts = (args: Arguments, option: RegExp): number[] =>
+  args.flatMap((arg, index) => {
+    const written = option.exec(arg)?.[0]
+    if (written === undefined) return []
+    return written === arg && !written.endsWith('=') ? index + 1 : index
   })
 
 /** What a program such as "mv" takes, without the place to which it goes. */
