@@ -92,6 +92,10 @@ export function buildRunConfig(schema: RunConfigDocument): RunConfig {
   return built
 }
 
+/** Whether somebody chose the value. One that only repeats the author's default follows it when the app is edited. */
+export const isOwnValue = ({ value, defaultValue, isPicked }: Partial<GlobalParam>): boolean =>
+  isPicked === true || defaultValue === undefined || value !== defaultValue
+
 /** Lays values that were stored earlier over an app's present parameters. Those that the app has dropped go. */
 export function mergeRunParams(template: StructuredRunParams, stored: StoredRunParams): StructuredRunParams {
   const runConfig = { ...template.runConfig, ...stored.runConfig }
@@ -99,7 +103,9 @@ export function mergeRunParams(template: StructuredRunParams, stored: StoredRunP
     runConfig: { ...runConfig, browserEngine: normalizeBrowserEngine(runConfig.browserEngine) },
     globalParams: (template.globalParams ?? []).map(param => {
       const saved = stored.globalParams?.findLast(({ id }) => id === param.id)
-      return saved ? { ...param, value: saved.value, ...(saved.isPicked && { isPicked: true }) } : param
+      return saved && isOwnValue(saved)
+        ? { ...param, value: saved.value, ...(saved.isPicked && { isPicked: true }) }
+        : param
     }),
   }
 }
@@ -161,10 +167,13 @@ export const buildDefaultTaskInputConfig = ({
 })
 
 /** How a form asks for the variable: its own settings, and the usual ones where it has none. */
-export const resolveInputConfig = (param: GlobalParam): AppInputConfig => ({
-  ...buildDefaultTaskInputConfig(param),
-  ...param.inputConfig,
-})
+export function resolveInputConfig(param: GlobalParam): AppInputConfig {
+  const config = { ...buildDefaultTaskInputConfig(param), ...param.inputConfig }
+  const { name, binding } = param
+  // A step's variable has a name for programs, such as "urlList_0". People know the step.
+  if (!binding || config.displayName !== name) return config
+  return { ...config, displayName: binding.nodeName || name, description: config.description || binding.desc }
+}
 
 export const isPasswordParam = ({ inputConfig }: GlobalParam): boolean => inputConfig?.controlType === 'password'
 

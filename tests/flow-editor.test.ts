@@ -12,6 +12,7 @@ import { AppDesk } from './app-desk'
 import { button, signIn } from './chat'
 import { card, choose, chooseFromMenu, panel, visitEditor } from './flow-editor'
 import { Machine } from './program'
+import { visit } from './visit'
 
 const site = await startSmallSite()
 let machine: Machine
@@ -261,4 +262,20 @@ it('offers a sealed draft after the login has expired', async () => {
   await button(page, '放弃修改').click()
   await home()
   await expect.poll(stored).not.toContain('flowDraft')
+})
+
+it('offers a new app that was never saved on the page of apps', async () => {
+  await visit(page, '/taskFlowChart?newApp=n1')
+  await button(page, '插入流程节点').last().click()
+  await page.getByRole('menuitem', { name: '输入文字' }).click()
+  await vi.waitFor(async () => expect(await page.evaluate('JSON.stringify(localStorage)')).toContain('new-n1'))
+  await machine.quit()
+  await start()
+  await visit(page, '/appManage')
+  await button(page, '继续编辑').click()
+  await card(page, '输入文字').waitFor()
+  await button(page, '返回').click()
+  await button(page, '放弃修改').click()
+  await page.getByRole('heading', { name: '我的应用' }).waitFor()
+  await expect.poll(() => button(page, '继续编辑').count()).toBe(0)
 })

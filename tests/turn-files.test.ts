@@ -71,7 +71,7 @@ chatJourney('the practice model reads what it is given, and again what it delive
     '报告.docx': made('python.docx'),
     '订单.xlsx': made('python.xlsx'),
     '发布.pptx': made('slides.pptx'),
-    '坏的.docx': 'no archive',
+    '坏的.docx': 'PK\x03\x04\0 no archive',
   })
   const words = [
     '明天开会',

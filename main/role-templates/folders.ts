@@ -67,10 +67,13 @@ export async function removeAbandonedTemporaryFolders(): Promise<void> {
   }
 }
 
-/** Another user could turn a part of his folder into a link while it is being removed. */
+/**
+ * Another user could turn a part of his folder into a link while it is being removed. And one that others may enter was
+ * not made here, whatever its name.
+ */
 async function removeOwnFolder(folder: string): Promise<void> {
-  const { uid } = await lstat(folder)
-  if (!process.getuid || uid === process.getuid()) await removeFolder(folder)
+  const { uid, mode } = await lstat(folder)
+  if (!process.getuid || (uid === process.getuid() && (mode & 0o777) === 0o700)) await removeFolder(folder)
 }
 
 export const removeFolder = (folder: string): Promise<void> =>

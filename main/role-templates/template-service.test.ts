@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { unzipSync } from 'fflate'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -286,8 +286,11 @@ it('removes the temporary folders of a killed program, and no others', async () 
   // No system gives out this id.
   const ofKilled = basename(inUse).replace(String(process.pid), String(2 ** 31 - 1))
   const [abandoned, other] = [write(`tmp/${ofKilled}`, { 'role.zip': '' }), write('tmp/other', { file: '' })]
+  const ofUser = write(`tmp/my-${ofKilled}`, { 'photo.jpg': '' })
+  chmodSync(abandoned, 0o700)
+  chmodSync(ofUser, 0o755)
   await removeAbandonedTemporaryFolders()
-  expect([abandoned, inUse, other].map(existsSync)).toEqual([false, true, true])
+  expect([abandoned, inUse, other, ofUser].map(existsSync)).toEqual([false, true, true, true])
 })
 
 it('removes no folder but those that it has handed out', async () => {

@@ -74,9 +74,9 @@ export interface SessionRuntimeHooks {
 
   /**
    * Fetches the account's language model anew, after its key was refused or when there is none. Waits for the next sign-in
-   * when the login has expired.
+   * when the login has expired. Fails when the signal ends the wait, or when somebody else has signed in.
    */
-  renewAccountModel(): MaybePromise<void>
+  renewAccountModel(stop: AbortSignal): MaybePromise<void>
 
   /** Gives at least one resource for each attachment. */
   resolveTurnFileResources(

@@ -13,5 +13,6 @@ export function decodeText(bytes: Buffer): DecodedText {
   return { text: decodeBytes(bytes, encoding), encoding, hasByteOrderMark: Boolean(markedEncodingOf(bytes)) }
 }
 
-/** Whether the first bytes of a file are those of no text. */
-export const looksBinary = (start: Buffer): boolean => start.includes(0) && !textEncodingOf(start)?.startsWith('utf-16')
+/** Whether the first bytes of a file are those of no text. A PDF may begin with long pieces of text. */
+export const looksBinary = (start: Buffer): boolean =>
+  start.indexOf('%PDF-') === 0 || (start.includes(0) && !textEncodingOf(start)?.startsWith('utf-16'))

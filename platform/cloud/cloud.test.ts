@@ -425,7 +425,7 @@ describe('signed in', () => {
   })
 
   it('a provider’s model answers through the gateway, with the provider’s own key', async () => {
-    const provider = await startScriptedMessagesServer('Real.', { status: 401, error: 'Wrong key' })
+    const provider = await startScriptedMessagesServer('Real.', { status: 401, error: 'Wrong key: provider-key' })
     process.env.KORVANE_PROVIDER_URL = provider.url
     process.env.KORVANE_PROVIDER_KEY = 'provider-key'
     process.env.KORVANE_PROVIDER_MODELS = 'big, small'
@@ -443,7 +443,8 @@ describe('signed in', () => {
       expect(await (await complete()).text()).toContain('Real.')
       expect(provider.requests[0]?.headers).toMatchObject({ 'x-api-key': 'provider-key' })
       expect(provider.requests[0]?.headers.authorization).toBeUndefined()
-      expect((await complete()).status).toBe(401)
+      const refusal = await complete()
+      expect([refusal.status, await refusal.text()]).toEqual([401, expect.stringContaining('Wrong key: ***')])
       await provider.close()
       const unreachable = await complete()
       expect([unreachable.status, await unreachable.text()]).toEqual([502, expect.stringContaining('连接不上模型服务')])

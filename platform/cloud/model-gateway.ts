@@ -85,7 +85,9 @@ async function forward(
     const message = `连接不上模型服务 ${new URL(url).host}（${reason}）。请检查网络、代理和本地云端设置（settings.json）中的模型地址。`
     return sendJson(response, 502, failure('api_error', message))
   }
-  if (reply.status === 401) return sendJson(response, 401, explainRefusedKey(url, await reply.text()))
+  // Some providers quote the key that they refuse.
+  if (reply.status === 401)
+    return sendJson(response, 401, explainRefusedKey(url, (await reply.text()).replaceAll(key, '***')))
   const handedBack = HANDED_BACK.flatMap(name => {
     const value = reply.headers.get(name)
     return value ? [[name, value] as const] : []

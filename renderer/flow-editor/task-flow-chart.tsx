@@ -8,12 +8,14 @@ import { useEditorVisit } from './use-editor-visit'
 
 /** The flow editor: for the app that the address names, or for the new one that `appManage` holds. */
 export function TaskFlowChart() {
-  const appCode = useSearchParams()[0].get('appCode')
-  return <Editor key={appCode} appCode={appCode} />
+  const [address] = useSearchParams()
+  const appCode = address.get('appCode')
+  const newAppId = address.get('newApp')
+  return <Editor key={appCode ?? newAppId} appCode={appCode} newAppId={newAppId} />
 }
 
-function Editor({ appCode }: { appCode: string | null }) {
-  const { changes, failure, retry } = useEditorVisit(appCode)
+function Editor({ appCode, newAppId }: { appCode: string | null; newAppId: string | null }) {
+  const { changes, failure, retry } = useEditorVisit(appCode, newAppId)
   useLeaveQuestion(changes)
   if (!changes && !failure) {
     return (

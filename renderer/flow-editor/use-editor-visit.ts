@@ -13,7 +13,7 @@ interface Visit {
 }
 
 /** Fills the stores with the app, or with a new one, and empties them when the page is left. */
-export function useEditorVisit(appCode: string | null) {
+export function useEditorVisit(appCode: string | null, newAppId: string | null) {
   const [visit, setVisit] = useState<Visit>({})
   const [attempt, setAttempt] = useState(0)
 
@@ -27,7 +27,7 @@ export function useEditorVisit(appCode: string | null) {
     let gone = false
     let changes: UnsavedChanges | undefined
     const begin = () => {
-      changes = new UnsavedChanges()
+      changes = new UnsavedChanges(newAppId)
       void changes.start()
       setVisit({ changes })
     }

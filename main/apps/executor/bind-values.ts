@@ -1,6 +1,7 @@
 import { withTypesOf } from '../../../common/apps/flow-steps'
 import { OptionType } from '../../../common/apps/task-document'
 import { isRecord } from '../../../common/is-record'
+import { isOwnValue } from '../../../common/run-params'
 import { textOrNull } from '../../store/stored-values'
 import { fillByName } from './fill-by-name'
 import { type RunParams, recordOf, recordsOf, rewriteBusinessSavePathParam } from './run-artifacts'
@@ -10,7 +11,7 @@ type Fields = Record<string, unknown>
 /** Writes the values of a run into the nodes of its flow, and gives the run's variables. */
 export function bindRunValues(document: Fields, runParams: RunParams, outputDir: string | undefined): unknown[] {
   const globalParams = Array.isArray(runParams.globalParams)
-    ? runParams.globalParams
+    ? withPresentDefaults(document, runParams.globalParams)
     : ownVariables(document, runParams, outputDir)
   const bound = recordsOf(globalParams).filter(({ binding }) => recordOf(binding).source === 'node')
   for (const { binding, value, defaultValue, inputConfig } of bound) {
@@ -22,6 +23,16 @@ export function bindRunValues(document: Fields, runParams: RunParams, outputDir:
     applyNodeInputValue(document, { ...input, nodeUid: input.uid, field: fieldOfOlderInput(input) }, input.value)
   }
   return globalParams
+}
+
+/** What was stored before the app was edited, as by a schedule, repeats defaults that may have changed. */
+function withPresentDefaults(document: Fields, stored: unknown[]): unknown[] {
+  const own = recordsOf(document.globalParams)
+  return stored.map(param => {
+    const { id, ...fields } = recordOf(param)
+    const present = isOwnValue(fields) ? undefined : own.find(other => names(id, other.id))
+    return present ? { ...recordOf(param), value: present.value, defaultValue: present.defaultValue } : param
+  })
 }
 
 /** Values come by name alone when the cloud was away and gave no template. The flow knows the same variables. */

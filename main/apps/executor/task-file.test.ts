@@ -60,6 +60,19 @@ it.each([
   expect(values).toEqual([a, b])
 })
 
+it.each([
+  ['the page of the edited app', 'old', 'new'],
+  ['a page that the user has entered', 'mine', 'mine'],
+])('opens %s after an edit of the app', (_, value, expected) => {
+  const url = (value: string, defaultValue: string) => bound('links', 'b', { id: 'u', value, defaultValue })
+  const { document } = prepare(
+    { globalParams: [url(value, 'old')] },
+    {},
+    { ...FLOW, globalParams: [url('new', 'new')] },
+  )
+  expect(document.graph[2].parameters.links).toBe(expected)
+})
+
 it("keeps the author's values of the variables for a run that names none", () => {
   expect(prepare({}).document.globalParams).toEqual(FLOW.globalParams)
 })

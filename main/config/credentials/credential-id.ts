@@ -40,6 +40,10 @@ export interface StoredCredential {
   clientSecret?: string
   /** How the secret is sent to the token endpoint. */
   clientAuth?: 'client_secret_basic' | 'client_secret_post'
+  /** Who issued the token, where a source names that itself. Refresh token and client secret go nowhere else. */
+  tokenEndpoint?: string
+  /** What the token is for, by its own name. */
+  resource?: string
   /** Where a Claude token came from, such as "native" after a refresh. */
   source?: string
   awsAccessKeyId?: string

@@ -6,6 +6,8 @@ import type { LlmAuthType } from '../../../common/config/llm-connection'
 import { accountToCredentialId, type CredentialId, credentialIdToAccount } from './credential-id'
 import { CredentialManager, type LlmOAuthCredentials } from './credential-manager'
 
+vi.mock('node:fs/promises', { spy: true })
+
 const MINUTE = 60_000
 
 let folder: string
@@ -67,6 +69,17 @@ it('keeps the earlier secret when a write fails', async () => {
   await mkdir(file)
   await expect(credentials.setLlmApiKey('main', 'key-2')).rejects.toThrow()
   expect(await credentials.getLlmApiKey('main')).toBe('key-1')
+})
+
+it.skipIf(process.platform === 'win32')('moves a file aside that it has no right to read', async () => {
+  await credentials.setLlmApiKey('old', 'key-1')
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('permission denied'), { code: 'EACCES' }))
+  await new CredentialManager().setLlmApiKey('new', 'key-2')
+  expect(await new CredentialManager().getLlmApiKey('new')).toBe('key-2')
+  expect(await readdir(join(folder, 'security'))).toEqual([
+    'credentials.enc',
+    expect.stringMatching(/^credentials\.enc\.unreadable-/),
+  ])
 })
 
 it('leaves a file alone that can’t be read for a moment', async () => {

@@ -17,7 +17,7 @@ interface OpenFile {
   salt?: Buffer
   /** The file exists but can't be opened: the next write must not destroy it. */
   isUnreadable: boolean
-  /** The disk or the system refused to read it. Its content may be sound. */
+  /** The disk or the system refused to read it for the moment. Its content may be sound. */
   failure?: unknown
 }
 
@@ -86,7 +86,7 @@ export class SecureStorageBackend {
     this.#file = await readCredentialFile(path)
     if (this.#file.isUnreadable && !wasUnreadable) {
       log.warn(
-        `[SecureStorage] ${path} is damaged or belongs to another machine. Its secrets have to be entered again.`,
+        `[SecureStorage] ${path} is damaged or belongs to another user or machine. Its secrets have to be entered again.`,
       )
     }
     return this.#file
@@ -114,9 +114,11 @@ async function readCredentialFile(path: string): Promise<OpenFile> {
   try {
     data = await readFile(path)
   } catch (failure) {
-    const isMissing = failure instanceof Error && 'code' in failure && failure.code === 'ENOENT'
-    if (isMissing) return { path, isUnreadable: false }
+    const { code } = failure as NodeJS.ErrnoException
+    if (code === 'ENOENT') return { path, isUnreadable: false }
     debug('[SecureStorage] Cannot read the credential file:', failure)
+    // Wrong rights stay, as after a start with "sudo". On Windows a virus scanner causes the same error for a moment.
+    if (code === 'EACCES' && process.platform !== 'win32') return { path, isUnreadable: true }
     return { path, isUnreadable: false, failure }
   }
   try {

@@ -5,9 +5,11 @@ import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sha256 } from '../../../platform/sha256'
 import { WorkspaceCacheRepository } from '../../apps/workspaces/workspace-cache-repository'
+import { damageMark } from '../../store/damage'
 import { CLEAN_FORMAT_APPLICATION_ID } from '../../store/database-file'
 import { DatabaseRuntime } from '../../store/database-runtime'
 import { FileAssetService } from '../../store/file-assets/file-asset-service'
+import { openDatabase as openOrRescue } from '../../store/rescue/open-database'
 import { migrations, runSchemaMigrations } from '../../store/schema/migrations'
 import { AppStorageLayout } from '../../store/storage-layout'
 import { WorkspaceSessionStorage } from '../profile/workspace-session-storage'
@@ -118,8 +120,8 @@ it("does not show a new agent in the partners that had a deleted one of its name
   expect(agents.listAgentsForWorkspace('B1')).toHaveLength(1)
 })
 
-/** As a version left it that knew no accounts: Ann was signed in last. */
-function makeOldDatabase(): void {
+/** As a version left it that knew no accounts: Ann was signed in last, and Bob may have left a trace. */
+function makeOldDatabase(trace?: 'bob'): void {
   const connection = new Database(join(folder, 'old.sqlite'))
   connection.pragma('foreign_keys = ON')
   runSchemaMigrations(connection, migrations.slice(0, 16))
@@ -136,6 +138,13 @@ function makeOldDatabase(): void {
   ] as const) {
     const names = { id, business_code: id, name: id, slug: id, workspace_kind: 'business', root_path: `/${id}` }
     insert('workspaces', { ...names, status, deleted_at: status === 'deleted' ? 1 : null, created_at: 1 })
+  }
+  if (trace) {
+    const command = { command_kind: 'start', idempotency_key: 'k', payload_sha256: sha256(''), result_json: '{}' }
+    const names = ['workspace_id', 'principal_id', ...Object.keys(command), 'created_at']
+    connection
+      .prepare(`INSERT INTO workspace_task_commands (${names}) VALUES (${names.map(() => '?')})`)
+      .run('B1', trace, ...Object.values(command), 1)
   }
   const users = { mine: ['A1'], theirs: ['B1'], shared: ['A1', 'B1'], spare: [], gone: ['A1'] }
   for (const [slug, partners] of Object.entries(users)) {
@@ -168,26 +177,50 @@ function makeOldDatabase(): void {
       })
     }
   }
+  connection.pragma('foreign_keys = OFF')
+  const lost = { relative_path: 'lost.md', file_asset_id: 'lost', file_kind: 'content', version: 1, created_at: 1 }
+  insert('runnable_agent_files', { agent_id: 'agent-mine', ...lost })
   connection.close()
 }
 
-it('gives the agents of an older database to the accounts whose partners use them', async () => {
+it.each(['an older', 'a rescued older'])(
+  'gives the agents of %s database to the accounts whose partners use them',
+  async kind => {
+    makeOldDatabase('bob')
+    const file = join(folder, 'old.sqlite')
+    if (kind !== 'an older') writeFileSync(damageMark(file), '')
+    database = openOrRescue(file, join(folder, 'copy.sqlite')).database
+    const agents = openAgents()
+    expect(slugsOf(agents)).toEqual([])
+    account = 'ann'
+    expect(slugsOf(agents)).toEqual(['mine', 'shared', 'spare'])
+    agents.updateAgent('A1', agent('shared', "Ann's.", 'x'))
+    agents.createAgent('nowhere', agent('gone', 'New.'))
+    expect(agents.listAgentsForWorkspace('A1').map(({ slug }) => slug)).toEqual(['mine', 'shared'])
+    agents.deleteAgent('shared')
+
+    await signIn('bob')
+    expect(slugsOf(agents)).toEqual(['shared', 'theirs'])
+    const { version } = agents.updateAgent('B1', agent('shared', "Bob's.", 'x'))
+    expect(version.version).toBe(2)
+    await signIn('ann')
+    expect(slugsOf(agents)).toEqual(['gone', 'mine', 'spare'])
+  },
+)
+
+it('gives a lone account the agents of partners removed long ago too, and keeps them for whoever had these', async () => {
   makeOldDatabase()
   const agents = openAgents()
-  expect(slugsOf(agents)).toEqual([])
   account = 'ann'
-  expect(slugsOf(agents)).toEqual(['mine', 'shared', 'spare'])
-  agents.updateAgent('A1', agent('shared', "Ann's.", 'x'))
-  agents.createAgent('nowhere', agent('gone', 'New.'))
-  expect(agents.listAgentsForWorkspace('A1').map(({ slug }) => slug)).toEqual(['mine', 'shared'])
-  agents.deleteAgent('shared')
-
+  const locked = vi.spyOn(FileAssetService.prototype, 'read').mockImplementation(() => {
+    throw Object.assign(new Error('locked'), { code: 'EBUSY' })
+  })
+  expect(agents.getAgent('theirs')).toBeNull()
+  locked.mockRestore()
+  expect(slugsOf(agents)).toEqual(['mine', 'shared', 'spare', 'theirs'])
+  agents.deleteAgent('theirs')
   await signIn('bob')
   expect(slugsOf(agents)).toEqual(['shared', 'theirs'])
-  const { version } = agents.updateAgent('B1', agent('shared', "Bob's.", 'x'))
-  expect(version.version).toBe(2)
-  await signIn('ann')
-  expect(slugsOf(agents)).toEqual(['gone', 'mine', 'spare'])
 })
 
 it('reads an agent whose text is lost from its newest version, and lets one be made anew that is lost altogether', async () => {

@@ -35,18 +35,25 @@ export class AgentAccounts {
 
   /**
    * Agents of older versions have no account. The one whose partners use an agent gets it, or else whoever signs in
-   * first. While another account's partners may need it too, this one gets a copy.
+   * first. While another account's partners may need it too, this one gets a copy. Partners removed long ago may be
+   * anybody's: they count as this account's too while no other one is known.
    */
   private claim(account: string): void {
     const ownerless = this.database.read(connection =>
       connection
         .prepare<{ account: string }, OwnerlessAgent>(
           `WITH users AS (
-             SELECT DISTINCT agent_slug AS slug, account_id AS account FROM workspace_agent_bindings
-             JOIN workspaces ON workspaces.id = workspace_id
+             SELECT DISTINCT agent_slug AS slug, nullif(account_id, 'local-user') AS account
+             FROM workspace_agent_bindings JOIN workspaces ON workspaces.id = workspace_id
+           ), others AS (
+             SELECT 1 FROM (SELECT account_id FROM workspaces UNION SELECT account_id FROM runnable_agents)
+             WHERE account_id NOT IN (@account, 'local-user')
            ), found AS (
              SELECT id, slug, created_at,
-               EXISTS (SELECT 1 FROM users WHERE users.slug = agent.slug AND users.account = @account) AS isUsed,
+               EXISTS (
+                 SELECT 1 FROM users WHERE users.slug = agent.slug
+                   AND (users.account = @account OR (users.account IS NULL AND NOT EXISTS (SELECT 1 FROM others)))
+               ) AS isUsed,
                EXISTS (
                  SELECT 1 FROM users WHERE users.slug = agent.slug AND users.account IS NOT @account AND NOT EXISTS (
                    SELECT 1 FROM runnable_agents own WHERE own.slug = agent.slug AND own.account_id = users.account
@@ -76,7 +83,7 @@ export class AgentAccounts {
     )
   }
 
-  /** With all its versions. A file that is lost stays out. */
+  /** With all its versions. A file that is lost stays out; one that can't be read for now puts the copy off. */
   private copy({ id, slug }: OwnerlessAgent, account: string): void {
     const { copyId, stored } = this.database.read(connection => ({
       copyId: agentId(connection, account, slug),
@@ -117,6 +124,8 @@ export class AgentAccounts {
     try {
       return this.files.read(fileAssetId)
     } catch (error) {
+      // The system's own errors, as of a locked file, may pass.
+      if ((error as NodeJS.ErrnoException).code) throw error
       log.warn('[runnable-agent] a file is left out of the copy of its agent:', error)
       return null
     }

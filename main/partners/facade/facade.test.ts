@@ -302,7 +302,7 @@ it.each<[string, (account: { profile: AuthProfile | null }, llm: ProvisionedLlm)
 })
 
 it.each([
-  ['the same user', 1, undefined],
+  ['the same user', '1', undefined],
   ['somebody else', 2, '已换了账户登录'],
 ])('renews a refused key after the next sign-in of %s, once the login has expired', async (_who, id, refusal) => {
   const { account, cloud, llm } = openProvisionedLlm()
@@ -310,7 +310,7 @@ it.each([
     throw new CloudRefusal({ code: 'login_time_out', msg: '' })
   }
   const renewed = vi.fn()
-  const renewal = llm.renewAfterRefusal().then(renewed)
+  const renewal = llm.renewAfterRefusal(new AbortController().signal).then(renewed)
   await expect(llm.ensureServerManagedLlmConnection('page')).rejects.toThrow()
   expect(renewed).not.toHaveBeenCalled()
   account.profile = { id, token: 'next' }
@@ -318,4 +318,30 @@ it.each([
   await llm.ensureServerManagedLlmConnection('sign-in')
   if (refusal) await expect(renewal).rejects.toThrow(refusal)
   else await renewal
+})
+
+it('ends the wait for a sign-in with one that brings no model, and with a stop', async () => {
+  const { account, cloud, llm } = openProvisionedLlm()
+  cloud.answer = async () => {
+    throw new CloudRefusal({ code: 'login_time_out', msg: '' })
+  }
+  const stop = new AbortController()
+  const stopped = expect(llm.renewAfterRefusal(stop.signal)).rejects.toThrow('aborted')
+  const renewal = llm.renewAfterRefusal(new AbortController().signal)
+  await expect(llm.ensureServerManagedLlmConnection('page')).rejects.toThrow()
+  stop.abort()
+  await stopped
+  account.profile = { id: 1, token: 'next' }
+  cloud.answer = async () => ({ state: 'SUSPENDED' })
+  await llm.ensureServerManagedLlmConnection('sign-in')
+  await renewal
+})
+
+it('sends nothing with the model of somebody who signs in while a refused key is renewed', async () => {
+  const { account, cloud, llm } = openProvisionedLlm()
+  cloud.answer = async () => {
+    account.profile = { id: 2, token: 'bob' }
+    return bootstrap
+  }
+  await expect(llm.renewAfterRefusal(new AbortController().signal)).rejects.toThrow('已换了账户登录')
 })

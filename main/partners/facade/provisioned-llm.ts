@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { resolveAuthPrincipalId } from '../../../common/apps/account'
 import { isAuthExpiredCode } from '../../../common/auth-expired'
 import { type LlmBootstrap, llmBootstrap } from '../../../common/cloud/account'
 import type { LlmConnection, ProvisionedLlmResult } from '../../../common/config/llm-connection'
@@ -40,7 +41,8 @@ export class ProvisionedLlm {
   /** The settings that were installed last. */
   private installed: string | undefined
   private lastChange: Promise<unknown> = Promise.resolve()
-  private readonly installs = new EventEmitter()
+  /** Tells of each refresh that has ended, and whether there is a model after it. */
+  private readonly refreshes = new EventEmitter()
 
   constructor(
     private readonly cloud: Pick<HttpRequestClient, 'ask'>,
@@ -61,6 +63,10 @@ export class ProvisionedLlm {
       }),
     }
     this.refreshing = refresh
+    refresh.result.then(
+      ({ configured }) => this.refreshes.emit('ended', configured),
+      () => this.refreshes.emit('ended', false),
+    )
     const result = await refresh.result
     log.info('[cloud-llm-main] refreshed', { source, ...result })
     return result
@@ -68,19 +74,34 @@ export class ProvisionedLlm {
 
   /**
    * For a message whose key was refused, or that had none: whatever is installed is not trusted any more. With an expired
-   * login, the user is asked to sign in, and the message goes on after that. Other failures show when it is sent again.
+   * login, the user is asked to sign in, and the message goes on after that, unless it is stopped. Other failures show when
+   * it is sent again.
    */
-  async renewAfterRefusal(): Promise<void> {
+  async renewAfterRefusal(stop: AbortSignal): Promise<void> {
     this.installed = undefined
-    const accountId = getCurrentAuthProfile()?.id
-    try {
-      await this.ensureServerManagedLlmConnection('refused-key')
-    } catch (error) {
-      log.warn('[cloud-llm-main] renewal after a refused key failed', errorText(error))
-      if (!isLoginExpired(error)) return
-      await once(this.installs, 'installed')
-      if (getCurrentAuthProfile()?.id !== accountId) throw new Error('已换了账户登录，这条消息没有发送。')
+    const refused = getCurrentAuthProfile()
+    const renew = async () => {
+      try {
+        await this.ensureServerManagedLlmConnection('refused-key')
+      } catch (error) {
+        log.warn('[cloud-llm-main] renewal after a refused key failed', errorText(error))
+        return isLoginExpired(error)
+      }
+      return false
     }
+    if (await renew()) await this.nextSignIn(refused?.token, stop)
+    // The model of a new login may still be on its way.
+    if (getCurrentAuthProfile()?.token !== refused?.token) await renew()
+    if (resolveAuthPrincipalId(getCurrentAuthProfile()) !== resolveAuthPrincipalId(refused)) {
+      throw new Error('已换了账户登录，这条消息没有发送。')
+    }
+  }
+
+  /** Waits for another login, whatever comes of its model, or until the expired one works after all. */
+  private async nextSignIn(expiredToken: string | undefined, stop: AbortSignal): Promise<void> {
+    let isConfigured = false
+    const hasNewLogin = () => ![undefined, expiredToken].includes(getCurrentAuthProfile()?.token)
+    while (!isConfigured && !hasNewLogin()) [isConfigured] = await once(this.refreshes, 'ended', { signal: stop })
   }
 
   /** Removes its key. */
@@ -119,7 +140,6 @@ export class ProvisionedLlm {
     if (getDefaultLlmConnection() === CLOUD_LLM_SLUG) await this.reinitializeAuth(CLOUD_LLM_SLUG)
     else await this.connections.setDefaultLlmConnection(CLOUD_LLM_SLUG)
     this.installed = settings
-    this.installs.emit('installed')
   }
 
   private async removeKey(): Promise<void> {

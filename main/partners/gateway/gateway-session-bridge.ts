@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/error-text'
 import { parseError } from '../../../common/sessions/parse-error'
 import type { SessionEvent } from '../../../common/sessions/session-events'
 import { strangersText } from '../../../common/strangers-text'
@@ -15,6 +16,9 @@ import { sendMarkdownByWebhook } from './webhook-reply'
 
 export type GatewaySessions = PromptSessions &
   Pick<SessionManager, 'createSession' | 'getSessionPath' | 'sendMessage' | 'cancelProcessing'>
+
+/** DingTalk's own limit is shorter. */
+const REPLY_ADDRESS_LIFE_MS = 24 * 3_600_000
 
 const CUT_OFF = failureReply(
   'Korvane 在处理你的上一条消息时退出了。可能已经做了一部分：可以先问我做到了哪一步，再决定要不要重发。',
@@ -38,8 +42,13 @@ export class GatewaySessionBridge {
     const cutOff = this.mappings
       .listOwed()
       .filter(({ agentId, sessionId }) => wkpCodes.includes(agentId) && !this.pendingReplies.has(sessionId))
-    for (const { sessionId } of cutOff) this.mappings.settle(sessionId)
-    await Promise.all(cutOff.map(({ owedTo = '' }) => sendMarkdownByWebhook(openReplyAddress(owedTo), CUT_OFF)))
+    await Promise.all(
+      cutOff.map(async ({ sessionId, owedTo = '', lastActiveAt }) => {
+        const isTold = await sendMarkdownByWebhook(openReplyAddress(owedTo), CUT_OFF)
+        // Without a network the next start tells it, as long as the address lives.
+        if (isTold || Date.now() - lastActiveAt > REPLY_ADDRESS_LIFE_MS) this.settle(sessionId)
+      }),
+    )
   }
 
   /** A message that begins a turn resolves at the turn's end. The chat learns of a failure before the caller does. */
@@ -55,7 +64,7 @@ export class GatewaySessionBridge {
       })
     // The user has signed out meanwhile.
     if (clearCount !== this.clearCount) return this.mappings.delete(conversationKey)
-    this.mappings.owe({ conversationKey, agentId: wkpCode, sessionId, lastActiveAt: 0 }, message.sessionWebhook)
+    this.noteDebt({ conversationKey, agentId: wkpCode, sessionId, lastActiveAt: 0 }, message.sessionWebhook)
 
     const earlier = this.pendingReplies.get(sessionId)
     if (earlier?.takeMessage(message)) return
@@ -73,8 +82,8 @@ export class GatewaySessionBridge {
     } catch (error) {
       // A turn that could not begin has said so by its events.
       if (this.pendingReplies.get(sessionId) === reply && !reply.hasFailed) {
-        this.forget(sessionId)
         reply.finishWithText(failureReply(parseError(error).message))
+        this.forget(sessionId)
       }
       throw error
     }
@@ -106,7 +115,25 @@ export class GatewaySessionBridge {
 
   /** The chat has had its answer, or can't get one any more. */
   private forget(sessionId: string): void {
-    if (this.pendingReplies.delete(sessionId)) this.mappings.settle(sessionId)
+    const reply = this.pendingReplies.get(sessionId)
+    this.pendingReplies.delete(sessionId)
+    reply?.said
+      .then(() => this.settle(sessionId))
+      .catch(error => log.warn('[gateway] failed to store that a chat was answered:', errorText(error)))
+  }
+
+  /** Unless a newer message waits for its answer. */
+  private settle(sessionId: string): void {
+    if (!this.pendingReplies.has(sessionId)) this.mappings.settle(sessionId)
+  }
+
+  /** On a full disk the chat still gets its answer, only not after a kill. */
+  private noteDebt(...debt: Parameters<GatewaySessionStore['owe']>): void {
+    try {
+      this.mappings.owe(...debt)
+    } catch (error) {
+      log.warn('[gateway] failed to store what a chat waits for:', errorText(error))
+    }
   }
 
   private async resolveSessionMapping(message: GatewayInboundMessage): Promise<string> {

@@ -33,6 +33,11 @@ export class PendingReply {
     return this.queuedCount > 0
   }
 
+  /** When all that has been said has arrived, or failed to. */
+  get said(): Promise<unknown> {
+    return this.sending
+  }
+
   /** True when the message was the answer to a prompt; else it is for the session. */
   takeMessage(message: GatewayInboundMessage): boolean {
     this.message = { ...message, sessionWebhook: message.sessionWebhook ?? this.message.sessionWebhook }

@@ -60,11 +60,11 @@ const MAX_FACT = 300
 const asCode = (text: string): string =>
   showHiddenCharacters(cutMiddle(text, MAX_COMMAND)).replace(/`{3,}/g, ticks => [...ticks].join(' '))
 
-const WIDE: Record<string, string> = { '<': '＜', '[': '［', '`': '｀' }
+const WIDE: Record<string, string> = { '<': '＜', '[': '［', '`': '｀', '*': '＊', __: '＿＿' }
 
-/** Pictures, links and code stay text: they could show another question. */
+/** Pictures, links, code and bold labels stay text: they could show another question. */
 const asFact = (text: string): string =>
-  showInOneLine(cutMiddle(text, MAX_FACT)).replace(/[<[`]/g, sign => WIDE[sign] ?? sign)
+  showInOneLine(cutMiddle(text, MAX_FACT)).replace(/[<[`*]|__/g, sign => WIDE[sign] ?? sign)
 
 export function formatPermissionMarkdown(request: PermissionRequest): string {
   const { toolName, type, description, reason, impact, command } = request

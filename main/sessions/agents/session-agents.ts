@@ -78,6 +78,7 @@ export class SessionAgents {
       debug: sessionLog.debug,
       workspaceRootPath,
       sessionPath,
+      isUnwatched: () => session.isProcessing && session.triggeredBy !== undefined,
       renewEntry: (slug, refused) => renewSourceEntry(session, slug, refused),
     })
     const { mcpPool } = fields

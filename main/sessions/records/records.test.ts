@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { Workspace } from '../../../common/config/stored-config'
 import type { SessionHeader, SessionMessage } from '../../../common/sessions/session-types'
 import { defaultSessionRuntimeHooks, setSessionRuntimeHooks } from '../session-runtime-hooks'
-import { isCutOff } from './interruption'
+import { isCutOff, SOURCES_MISSING } from './interruption'
 import { assertNotLegacyDotAiSessionRoot, LEGACY_AI_ROOT_SESSION_MESSAGE } from './legacy-root'
 import { summarizeRuntimeHookError } from './log-text'
 import { createManagedSession } from './managed-session'
@@ -51,6 +51,7 @@ it.each([
   ['x'.repeat(300), `${'x'.repeat(237)}...`],
 ])('logs %s without local paths', (error, text) => expect(summarizeRuntimeHookError(error)).toBe(text))
 
+const compacted = { role: 'info', statusType: 'compaction_complete' } as const
 it.each<[string, Partial<SessionMessage>[], boolean]>([
   ['a thought on the way to an answer', [{ role: 'user' }, { role: 'assistant', lane: 'thinking' }], true],
   [
@@ -71,6 +72,13 @@ it.each<[string, Partial<SessionMessage>[], boolean]>([
     [{ role: 'assistant' }, { role: 'tool', parentToolUseId: 'task', toolStatus: 'executing' }],
     true,
   ],
+  [
+    'a question that some sources are missing for',
+    [{ role: 'user' }, { role: 'info', statusType: SOURCES_MISSING }],
+    true,
+  ],
+  ['a compaction before the answer', [{ role: 'user' }, compacted], true],
+  ['a compaction that was asked for', [{ role: 'user', content: '/compact' }, compacted], false],
   ['an answer with a message that waits', [{ role: 'assistant' }, { role: 'user', isQueued: true }], false],
 ])('knows whether a conversation was cut off that ends with %s', (_, messages, expected) => {
   const message: SessionMessage = { id: 'm', role: 'assistant', content: 'Hm', timestamp: 1 }

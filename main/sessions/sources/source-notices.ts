@@ -2,6 +2,7 @@ import { connectingSources, sourcesConnected, sourcesMissing } from '../../../co
 import type { FolderSourceConfig } from '../../../common/sources/source-types'
 import { getSourcesBySlugs } from '../../config/sources/sources'
 import type { SessionEventPublisher } from '../events/session-event-publisher'
+import { SOURCES_MISSING } from '../records/interruption'
 import type { ManagedSession } from '../records/managed-session'
 import type { Transcript } from '../registry/transcript'
 
@@ -29,7 +30,7 @@ export async function tellOfSources(
   const statusType = awaited.length > 0 ? 'sources_connected' : undefined
   if (isNews) {
     const message = sourcesMissing(missing)
-    const { timestamp } = transcript.append(session, { role: 'info', content: message })
+    const { timestamp } = transcript.append(session, { role: 'info', content: message, statusType: SOURCES_MISSING })
     publisher.send(session, { type: 'info', message, statusType, timestamp })
   } else if (statusType) {
     const connected = awaited.filter(name => !missing.includes(name))

@@ -148,7 +148,8 @@ export class TurnOrchestrator {
     const { turnPhase, agent } = session
     if (turnPhase === 'idle') return false
     // The user gets these texts back. A message that was only being sent again stays.
-    const withdrawn = [...turnState.takeUndelivered(session), ...turnState.takeQueue(session)].filter(
+    const taken = [...turnState.takeUndelivered(session), ...turnState.takeQueue(session)]
+    const withdrawn = taken.filter(
       ({ messageId, authRetry, activationRetry }) => messageId && !authRetry && !activationRetry,
     )
     const messageIds = withdrawn.flatMap(({ messageId }) => messageId ?? [])
@@ -169,7 +170,9 @@ export class TurnOrchestrator {
       turnState.setInterrupted(session, isInterrupted || endsInterrupted(session.messages))
     }
     const message = isInterrupted && !silent ? transcript.append(session, INTERRUPTION) : undefined
-    persistence.persistNow(session)
+    // What stays may be stored as waiting, and a restart must not send it again.
+    const stayingIds = taken.flatMap(({ messageId }) => messageId ?? []).filter(id => !messageIds.includes(id))
+    persistence.persistNow(session, stayingIds)
     publisher.send(session, {
       type: 'interrupted',
       ...(message && { message }),

@@ -37,6 +37,8 @@ interface Services extends PreparationServices, ChatServices {
 export class TurnRunner {
   /** After a hand-off, a stream outlives its turn. */
   private readonly openStreams = new WeakMap<ManagedSession, Promise<unknown>>()
+  /** Turns that wait for a sign-in, perhaps for hours. A stop ends the wait. */
+  private readonly renewals = new WeakMap<ManagedSession, AbortController>()
 
   constructor(private readonly services: Services) {}
 
@@ -67,7 +69,11 @@ export class TurnRunner {
       const allowSessionMetadataMutators = offersMetadataTools(session, entry)
       orchestrator.handleProcessingMessage(session, { ...entry, allowSessionMetadataMutators, onTurnEnd })
     }
-    await Promise.all([edits.clearPendingPlanExecution(sessionId), turn && this.runTurn(session, turn, entry)])
+    // The message is on its way, whatever becomes of the plan before it.
+    const clearing = edits
+      .clearPendingPlanExecution(sessionId)
+      .catch(error => sessionLog.error(`Failed to clear the pending plan of session ${sessionId}:`, error))
+    await Promise.all([clearing, turn && this.runTurn(session, turn, entry)])
     if (!turn && options.internal && options.waitsForAnswer) await queuedTurnEnd
   }
 
@@ -117,10 +123,23 @@ export class TurnRunner {
       sessionLog.info(`[auth-retry] Destroying agent for session ${session.id}`)
       await agents.dropAgent(session)
       this.services.turnState.noteWaiting(session)
-      await step(sessionRuntimeHooks().renewAccountModel())
+      await this.renewModel(session, step)
     }
     const reason = lastFailure(session.messages) ? 'error' : 'complete'
     await turnEnd.onProcessingStopped(session, turn, disposition === 'complete' ? reason : 'interrupted')
+  }
+
+  private async renewModel(session: ManagedSession, step: TurnStep): Promise<void> {
+    const renewal = new AbortController()
+    this.renewals.set(session, renewal)
+    try {
+      await step(sessionRuntimeHooks().renewAccountModel(renewal.signal))
+    } catch (error) {
+      this.services.turnState.giveUpAuthRetry(session)
+      throw error
+    } finally {
+      if (this.renewals.get(session) === renewal) this.renewals.delete(session)
+    }
   }
 
   /** The agent has worked and then found no word. Without one of ours the turn would look cut off. */
@@ -157,6 +176,7 @@ export class TurnRunner {
     sessionLog.info(`Cancelling processing for session: ${sessionId}${silent ? ' (silent)' : ''}`)
     const turn = turnState.currentTurn(session)
     orchestrator.handleCancelProcessing(session, silent)
+    this.renewals.get(session)?.abort()
     userInput.clearPendingUserInputRequestsForSession(sessionId)
     if (!turn) return
     setTimeout(() => {

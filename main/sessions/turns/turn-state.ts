@@ -138,6 +138,12 @@ export class TurnState {
     if (reason.authRetry) fields.authRetryInProgress = true
   }
 
+  /** There is no sign-in with which the turn's message could go out once more. */
+  giveUpAuthRetry(session: ManagedSession): void {
+    const fields: TurnFields = session
+    fields.messageQueue = fields.messageQueue.filter(({ authRetry }) => !authRetry)
+  }
+
   takeNext(session: ManagedSession): QueuedMessage | undefined {
     const fields: TurnFields = session
     const [next, ...others] = fields.messageQueue
@@ -170,7 +176,8 @@ export class TurnState {
     const fields: TurnFields = session
     const { lastSent } = fields
     if (!lastSent?.messageId) return
-    fields.undeliveredMessage = lastSent
+    // The model has had it, so a stop leaves it in the conversation.
+    fields.undeliveredMessage = { ...lastSent, authRetry: {} }
     this.persistence.persistNow(session, [lastSent.messageId])
   }
 

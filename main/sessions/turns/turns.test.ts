@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { FileResourceRef } from '../../../common/knowledge/file-resources'
 import { NOTICES } from '../../../common/sessions/notices'
@@ -197,6 +198,13 @@ it('runs the turn after a hand-off to its own end, once the old stream has run o
   ])
 })
 
+it('answers a message although the plan before it can not be cleared', async () => {
+  turns = openTurns(new ScriptedBackend([answer('Here')]))
+  turns.services.edits.clearPendingPlanExecution = () => Promise.reject(new Error('The disk is full'))
+  await send('Go')
+  expect(turns.said().at(-1)).toEqual(['assistant', 'Here'])
+})
+
 const rejected: AgentEvent = { type: 'typed_error', error: parseError('401 unauthorized') }
 
 it('sends a message again after a rejected sign-in, but only once', async () => {
@@ -237,6 +245,33 @@ it('keeps a message for the next start while its user has to sign in again', asy
     ['assistant', 'Here'],
   ])
   expect(stored()?.[0]?.isQueued).toBeFalsy()
+})
+
+it.each(['stops', 'signs in as somebody else'])('leaves a refused message in its place when the user %s', async how => {
+  const signIn = hold()
+  const refusal = new Error('Somebody else')
+  setSessionRuntimeHooks({
+    renewAccountModel: async stopped => {
+      await Promise.race([signIn.step(), once(stopped, 'abort')])
+      throw refusal
+    },
+  })
+  const next = new ScriptedBackend()
+  turns = openTurns(new ScriptedBackend([[rejected]]), next)
+  const sending = send('Ask')
+  await signIn.reached
+  if (how === 'stops') await stop()
+  else signIn.release()
+  await sending
+  await ended()
+  expect(turns.said()).toEqual([
+    ['user', 'Ask'],
+    how === 'stops' ? ['info', 'Response interrupted'] : ['error', expect.any(String)],
+  ])
+  expect(turns.events).not.toContainEqual(expect.objectContaining({ withdrawnIds: expect.anything() }))
+  const { workspace, id } = turns.session
+  expect(loadSession(workspace.rootPath, id)?.messages[0]?.isQueued).toBeFalsy()
+  expect(next.turns).toEqual([])
 })
 
 it('sends a message again when a source was switched on for it', async () => {

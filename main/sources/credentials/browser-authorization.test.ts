@@ -73,7 +73,19 @@ describe('an MCP server', () => {
     server.demand(demands)
     const source = await add(mcp)
     expect(await manager.authenticate(source)).toEqual({ success: true })
+    // Whatever the source names by then, its secrets go to the server that they came from.
+    const elsewhere = { authorization_endpoint: `${server.url}/authorize`, token_endpoint: `${server.url}/renew` }
+    server.answerWith({ metadata: { body: elsewhere } })
     expect(await manager.refresh(source)).toContain('access-')
+    expect(server.requestsTo('renew')).toEqual([])
+  })
+
+  it('is asked once more who renews an older token', async () => {
+    const source = await add(mcp)
+    server.accept('older')
+    await manager.save(source, { value: 'old', refreshToken: 'older', clientId: 'registered-client' })
+    expect(await manager.refresh(source)).toContain('access-')
+    expect(await manager.load(source)).toMatchObject({ tokenEndpoint: `${server.url}/token` })
   })
 
   it('may issue a token that neither ends nor can be renewed, and name its kind in an odd way', async () => {

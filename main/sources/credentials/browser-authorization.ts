@@ -46,8 +46,8 @@ export async function authorizeInBrowser(request: Request): Promise<BrowserAutho
 async function authorizeMcp(request: Request, mcpUrl: string): Promise<BrowserAuthorization> {
   const oauth = new DrellisOAuth({ mcpUrl }, request.callbacks, request.sessionContext)
   const { tokens, client } = await oauth.authenticate()
-  const { accessToken: value, refreshToken, expiresAt, tokenType } = tokens
-  return { success: true, credential: { value, refreshToken, expiresAt, tokenType, ...client } }
+  const { accessToken: value, ...others } = tokens
+  return { success: true, credential: { value, ...others, ...client } }
 }
 
 async function authorizeGoogle(request: Request, api: ApiSourceConfig): Promise<BrowserAuthorization> {

@@ -2,7 +2,7 @@ import type { LoadedSource } from '../../../common/sources/source-types'
 import type { StoredCredential } from '../../config/credentials/credential-id'
 import { refreshGenericOAuthToken } from '../oauth/generic-oauth'
 import { refreshGoogleToken } from '../oauth/google-oauth'
-import { DrellisOAuth } from '../oauth/mcp-oauth'
+import { DrellisOAuth, type OAuthTokens } from '../oauth/mcp-oauth'
 import { refreshMicrosoftToken } from '../oauth/microsoft-oauth'
 import type { OAuthClient } from '../oauth/oauth-client'
 import { refreshSlackToken } from '../oauth/slack-oauth'
@@ -24,18 +24,19 @@ export async function renewCredential(
   const tokens = await requestTokens(config, credential)
   if (!tokens) return null
   // Some servers end the old refresh token with each new one, others never send another.
-  const { accessToken: value, refreshToken = credential.refreshToken, expiresAt } = tokens
-  return { ...credential, value, refreshToken, expiresAt }
+  const { accessToken: value, refreshToken = credential.refreshToken, ...others } = tokens
+  return { ...credential, ...others, value, refreshToken }
 }
 
 async function requestTokens(
   { type, provider, api, mcp }: LoadedSource['config'],
-  { refreshToken, clientId, clientSecret, clientAuth }: StoredCredential,
-): Promise<ProviderTokens | null> {
+  credential: StoredCredential,
+): Promise<ProviderTokens | OAuthTokens | null> {
+  const { refreshToken, clientId, clientSecret, clientAuth } = credential
   if (!refreshToken) return null
   const client = clientId && { clientId, clientSecret, clientAuth }
   if (type === 'mcp') {
-    return mcp?.url && client ? refreshMcpToken(mcp.url, refreshToken, client) : null
+    return mcp?.url && client ? refreshMcpToken(mcp.url, refreshToken, client, credential) : null
   }
   if (provider === 'google') return refreshGoogleToken(refreshToken, clientId, clientSecret)
   if (provider === 'slack') return refreshSlackToken(refreshToken, clientId)
@@ -47,10 +48,15 @@ async function requestTokens(
     return refreshGenericOAuthToken(refreshToken, oauth.tokenUrl, clientId ?? oauth.clientId, secret)
   }
   // An API that signs in the way MCP servers do.
-  return baseUrl && client ? refreshMcpToken(baseUrl, refreshToken, client) : null
+  return baseUrl && client ? refreshMcpToken(baseUrl, refreshToken, client, credential) : null
 }
 
-function refreshMcpToken(mcpUrl: string, refreshToken: string, client: OAuthClient): Promise<ProviderTokens> {
+function refreshMcpToken(
+  mcpUrl: string,
+  refreshToken: string,
+  client: OAuthClient,
+  issuer: StoredCredential,
+): Promise<OAuthTokens> {
   const silent = { onStatus: () => {}, onError: () => {} }
-  return new DrellisOAuth({ mcpUrl }, silent).refreshAccessToken(refreshToken, client)
+  return new DrellisOAuth({ mcpUrl }, silent).refreshAccessToken(refreshToken, client, issuer)
 }

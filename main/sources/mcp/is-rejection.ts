@@ -6,11 +6,12 @@ export const isRejection = (error: unknown): boolean =>
     isRejection(error.cause))
 
 /**
- * Whether a message was turned away unread, because the server knows neither its session nor its token. What a tool
- * itself says of its failure has another form: it has run, and must not run twice.
+ * Whether a message was turned away unread, because the server knows neither its session nor its token. An answer in
+ * the protocol, whatever its code, comes from a server that has read the message: its tool must not run twice.
  */
 export function refusesMessage(error: unknown): boolean {
-  if (!(error instanceof Error)) return false
+  // By its name, since the library takes long to load.
+  if (!(error instanceof Error) || error.name === 'McpError') return false
   const { message } = error
   if (message === 'Not connected') return true
   const status = 'code' in error ? error.code : Number(/^Error POSTing to endpoint \(HTTP (\d+)\)/.exec(message)?.[1])

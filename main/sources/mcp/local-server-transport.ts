@@ -12,8 +12,9 @@ import { commandLine } from '../../environments/windows-batch'
 const KEPT_ERROR_OUTPUT = 10_000
 /** Half of what a text can hold. */
 const LONGEST_MESSAGE = 256 * 1024 * 1024
-/** Some servers chat on the wrong channel for a while. */
-const MOST_NOISE = 1_000
+/** Some servers chat on the wrong channel. So many lines in a second come only from one that has lost its way. */
+const MOST_NOISE = 10_000
+const NOISE_MS = 1_000
 /** How long a server may take to end by itself, once its input has ended. */
 const GOODBYE_MS = 2_000
 const KILL_AFTER_MS = 1_000
@@ -51,7 +52,8 @@ export class LocalServerTransport implements Transport {
   /** The beginning of a message whose end is still to come. */
   private unfinished: string[] = []
   private unfinishedLength = 0
-  /** Lines since the last message. */
+  private noiseSince = 0
+  /** Lines since then that were no messages. */
   private noise = 0
 
   constructor(private readonly server: LocalServer) {}
@@ -127,19 +129,28 @@ export class LocalServerTransport implements Transport {
   }
 
   private take(line: string): void {
-    this.noise += 1
-    if (this.noise > MOST_NOISE) {
-      // It would go on while it is asked to end.
-      killProcessTree(this.child?.pid, 'SIGTERM')
-      void this.close()
-    }
-    if (!line.trim()) return
     try {
-      this.onmessage?.(deserializeMessage(line))
-      this.noise = 0
+      if (line.trim()) {
+        this.onmessage?.(deserializeMessage(line))
+        return
+      }
     } catch (error) {
       this.onerror?.(error instanceof Error ? error : new Error(String(error)))
     }
+    this.countNoise()
+  }
+
+  private countNoise(): void {
+    const now = performance.now()
+    if (now - this.noiseSince > NOISE_MS) {
+      this.noiseSince = now
+      this.noise = 0
+    }
+    this.noise += 1
+    if (this.noise <= MOST_NOISE) return
+    // It would go on while it is asked to end.
+    killProcessTree(this.child?.pid, 'SIGTERM')
+    void this.close()
   }
 }
 

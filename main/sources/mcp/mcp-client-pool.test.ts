@@ -135,8 +135,12 @@ describe('sync', () => {
     remote.after = new Promise<void>(resolve => {
       answer = resolve
     })
+    const unwatched = new McpClientPool({ workspaceRootPath: root, isUnwatched: () => true })
+    const late = unwatched.sync({ denied: web() })
     expect(await next.sync({ denied: web() })).toEqual(['denied'])
     answer()
+    expect(await late).toEqual([])
+    await unwatched.dispose()
     await expect.poll(() => stateOf('denied')).toEqual(['connected', undefined])
     await next.dispose()
   })
@@ -190,20 +194,39 @@ describe('sync', () => {
     await expect.poll(() => pool.getConnectedSlugs()).toEqual(['web', 'files'])
   })
 
-  it('gives all silent servers together a few seconds, and a later change none', BEFORE_IT_GIVES_UP, async () => {
-    const silent: StdioServerConfig = { type: 'stdio', command: 'sleep', args: ['600'] }
-    const hung = await startRemoteServer()
-    hung.after = new Promise(() => {})
-    const servers = { a: silent, hung: { type: 'http' as const, url: hung.url }, files: local(), b: silent, c: silent }
-    const started = performance.now()
-    expect(await pool.sync(servers)).toEqual(['a', 'hung', 'b', 'c'])
-    const first = performance.now() - started
-    expect(first).toBeLessThan(15_000)
-    expect(await pool.sync(servers)).toEqual(['a', 'hung', 'b', 'c'])
-    expect(performance.now() - started - first).toBeLessThan(first / 2)
-    expect(pool.getConnectedSlugs()).toEqual(['files'])
-    await hung.stop()
-  })
+  it(
+    'gives all silent servers together a few seconds where somebody waits, and a later change none',
+    BEFORE_IT_GIVES_UP,
+    async () => {
+      const silent: StdioServerConfig = { type: 'stdio', command: 'sleep', args: ['600'] }
+      const hung = await startRemoteServer()
+      hung.after = new Promise(() => {})
+      let answer = () => {}
+      remote.after = new Promise<void>(resolve => {
+        answer = resolve
+      })
+      const unwatched = new McpClientPool({ isUnwatched: () => true })
+      const late = unwatched.sync({ web: web() })
+      const servers = {
+        a: silent,
+        hung: { type: 'http' as const, url: hung.url },
+        files: local(),
+        b: silent,
+        c: silent,
+      }
+      const started = performance.now()
+      expect(await pool.sync(servers)).toEqual(['a', 'hung', 'b', 'c'])
+      const first = performance.now() - started
+      answer()
+      expect(await late).toEqual([])
+      await unwatched.dispose()
+      expect(first).toBeLessThan(15_000)
+      expect(await pool.sync(servers)).toEqual(['a', 'hung', 'b', 'c'])
+      expect(performance.now() - started - first).toBeLessThan(first / 2)
+      expect(pool.getConnectedSlugs()).toEqual(['files'])
+      await hung.stop()
+    },
+  )
 
   it('breaks off servers whose answers have no end', async () => {
     const endless = createServer((_request, response) => {
@@ -242,8 +265,19 @@ describe('sync', () => {
     })
     remote.token = 'second'
     expect(await renewing.sync({ web: web({ Authorization: 'Bearer first' }) })).toEqual([])
+    // A call that still runs goes on.
+    const { result } = remote
+    let finish = (_: Record<string, unknown>) => {}
+    remote.result = new Promise(resolve => {
+      finish = resolve
+    })
+    const long = renewing.callTool('mcp__web__find', {})
+    await expect.poll(() => remote.calls).toBe(1)
+    remote.result = result
     remote.token = 'third'
     expect(await renewing.callTool('mcp__web__find', {})).toMatchObject({ content: 'found' })
+    finish({ content: [{ type: 'text', text: 'late' }] })
+    expect(await long).toEqual({ content: 'late', isError: false })
     expect(await renewing.sync({ web: web({ Authorization: 'Bearer third' }) })).toEqual([])
     remote.token = 'none'
     expect(await renewing.sync({ web: web({ Authorization: 'Bearer third' }) })).toEqual(['web'])
@@ -332,6 +366,20 @@ describe('a tool result', () => {
     await pool.sync({ web: web() })
     remote.cutsCalls = true
     expect((await pool.callTool('mcp__web__find', {})).content).toContain('The connection to the server was lost')
+  })
+
+  it('is not asked for twice, whatever code the tool fails with', async () => {
+    await pool.sync({ web: web() })
+    const failure = Promise.reject(Object.assign(new Error('No such session'), { code: 404 }))
+    failure.catch(() => {})
+    remote.result = failure
+    expect((await pool.callTool('mcp__web__find', {})).content).toContain('No such session')
+    expect(remote.calls).toBe(1)
+  })
+
+  it('comes from a local server that chats meanwhile', async () => {
+    await pool.sync({ files: local('chat') })
+    expect(await pool.callTool('mcp__files__read__environment', { names: ['NONE'] })).toMatchObject({ content: '-' })
   })
 
   it('tells when the call failed', async () => {

@@ -17,6 +17,8 @@ import { toolResultText } from './tool-result-text'
 const CONNECT_WAIT_MS = 4_000
 /** The same for sources that were out of order the last time. */
 const DOUBTFUL_WAIT_MS = 500
+/** The same where nobody watches. A client gives up by then. */
+const UNWATCHED_WAIT_MS = 60_000
 const LONGEST_LOGGED_LIST = 500
 
 export type McpConnectionFailureKind = 'authentication_rejected' | 'connection_or_tool_discovery_failed'
@@ -34,6 +36,8 @@ export interface McpClientPoolOptions {
   workspaceRootPath?: string
   /** The session's folder in the content area. Without it results are neither saved nor shortened. */
   sessionPath?: string
+  /** Whether no person waits for the turn, which then rather begins late than without a source. */
+  isUnwatched?(): boolean
   /** The source's entry with a new token, when its server refuses the one that it has. */
   renewEntry?(slug: string, refused: McpServerConfig): Promise<McpServerConfig | undefined>
 }
@@ -154,7 +158,8 @@ export class McpClientPool {
   }
 
   private async check(slug: string, source: SourceConnection): Promise<void> {
-    const hasEnded = await source.check(this.isDoubtful(slug) ? DOUBTFUL_WAIT_MS : CONNECT_WAIT_MS)
+    const patience = this.options.isUnwatched?.() ? UNWATCHED_WAIT_MS : CONNECT_WAIT_MS
+    const hasEnded = await source.check(this.isDoubtful(slug) ? DOUBTFUL_WAIT_MS : patience)
     if (!hasEnded) this.note(slug, source.entry, new Error('The server did not answer in time'))
   }
 
@@ -169,7 +174,9 @@ export class McpClientPool {
 
   private isDoubtful(slug: string): boolean {
     const { workspaceRootPath } = this.options
-    return this.doubtful.has(slug) || (workspaceRootPath !== undefined && hasFailedLast(workspaceRootPath, slug))
+    if (this.doubtful.has(slug)) return true
+    // A short run would end before the source is there, and leave it in doubt for the next one.
+    return !this.options.isUnwatched?.() && workspaceRootPath !== undefined && hasFailedLast(workspaceRootPath, slug)
   }
 
   /** Keeps how an attempt went; without an error the source is connected. */

@@ -32,6 +32,8 @@ export class SourceConnection {
   /** The attempt that has outlasted the patience of a turn. */
   private overdue: Promise<void> | undefined
   private isClosed = false
+  /** What still runs, with the client that it runs on. That may be an earlier one. */
+  private readonly calls = new Map<Promise<Result>, ToolClient>()
 
   constructor(
     public entry: McpServerConfig,
@@ -67,7 +69,7 @@ export class SourceConnection {
     const { client } = this
     let failure: unknown = new Error('Not connected')
     try {
-      if (client) return await client.callTool(name, input, signal)
+      if (client) return await this.callOn(client, name, input, signal)
     } catch (error) {
       if (!refusesMessage(error)) throw error
       failure = error
@@ -78,14 +80,29 @@ export class SourceConnection {
       await endsWithin(RECONNECT_MS, attempt)
     }
     if (!this.client || this.client === client) throw failure
-    return this.client.callTool(name, input, signal)
+    return this.callOn(this.client, name, input, signal)
   }
 
   async close(): Promise<void> {
     this.isClosed = true
-    const clients = [this.client, this.opening]
+    const clients = new Set([this.client, this.opening, ...this.calls.values()])
     this.client = undefined
-    await Promise.allSettled(clients.map(client => client?.close()))
+    await Promise.allSettled([...clients].map(client => client?.close()))
+  }
+
+  private async callOn(client: ToolClient, ...request: Parameters<ToolClient['callTool']>): Promise<Result> {
+    const call = client.callTool(...request)
+    this.calls.set(call, client)
+    try {
+      return await call
+    } finally {
+      this.calls.delete(call)
+    }
+  }
+
+  private async closeAfterItsCalls(client: ToolClient): Promise<void> {
+    await Promise.allSettled([...this.calls].map(([call, its]) => its === client && call))
+    await client.close().catch(() => {})
   }
 
   /** One attempt at a time. It never fails. */
@@ -119,16 +136,12 @@ export class SourceConnection {
 
   private async reopen(failure?: unknown): Promise<void> {
     const { client } = this
-    const closeOld = () => client?.close().catch(() => {})
     this.client = undefined
-    // Other calls may be about to be turned away as well, which a closed connection would hide from them.
-    if (!refusesMessage(failure)) await closeOld()
+    // Other calls may still run, or be about to be turned away as well, which a closed connection would hide from them.
+    if (client && refusesMessage(failure)) void this.closeAfterItsCalls(client)
+    else await client?.close().catch(() => {})
     await this.options.previous
-    try {
-      await this.openWithValidToken(isRejection(failure) ? failure : undefined)
-    } finally {
-      await closeOld()
-    }
+    await this.openWithValidToken(isRejection(failure) ? failure : undefined)
   }
 
   /** Has a token renewed once. `refusal` is what the present one has met with. */

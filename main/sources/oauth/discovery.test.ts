@@ -139,6 +139,10 @@ it.each([
   ['http://localhost:9000/token', 'http://192.168.1.5/mcp', false],
   ['http://10.0.0.2/token', 'http://localhost:3000/mcp', true],
   ['http://nas:9000/token', 'http://nas:3000/mcp', true],
+  ['http://login.lan/token', 'http://nas/mcp', true],
+  ['http://192.168.1.5/token', 'http://nas.local/mcp', true],
+  ['http://nas.local/token', 'http://mcp.example.com/mcp', false],
+  ['http://id.example.com/token', 'http://mcp.example.com/mcp', false],
   ['http://mcp.example.com/token', 'https://mcp.example.com/mcp', false],
 ])('%s, named by %s, may be used: %s', (named, typed, isSafe) => {
   expect(isUrlSafeToFetch(named, typed).safe).toBe(isSafe)

@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/error-text'
+import type { StoredCredential } from '../../config/credentials/credential-id'
 import { generateCallbackPage } from './callback-page'
 import { discoverOAuthMetadata, type OAuthServerMetadata } from './discovery'
 import { fetchSafely } from './fetch-safely'
@@ -26,7 +27,10 @@ const CLIENT_NAME = 'Claude Code (Drellis Agent)'
 const DEFAULT_CLIENT_ID = 'drellis-agent'
 const DEFAULT_LIFETIME_S = 3600
 
-export interface OAuthTokens {
+/** Where tokens come from, and for which server. */
+type TokenIssuer = Pick<StoredCredential, 'tokenEndpoint' | 'resource'>
+
+export interface OAuthTokens extends TokenIssuer {
   accessToken: string
   refreshToken?: string
   /** Absent for a token that serves until the server refuses it. */
@@ -96,10 +100,15 @@ export class DrellisOAuth {
     }
   }
 
-  async refreshAccessToken(refreshToken: string, client: OAuthClient): Promise<OAuthTokens> {
+  /** Asks whoever issued the refresh token. Only for an older one, of which that is unknown, does the source tell. */
+  async refreshAccessToken(
+    refreshToken: string,
+    client: OAuthClient,
+    { tokenEndpoint, resource }: TokenIssuer = {},
+  ): Promise<OAuthTokens> {
     const fields = { grant_type: 'refresh_token', refresh_token: refreshToken }
-    const metadata = await this.getServerMetadata()
-    const tokens = await this.#requestTokens('Failed to refresh token', metadata, client, fields)
+    const issuer = tokenEndpoint ? { token_endpoint: tokenEndpoint, resource } : await this.getServerMetadata()
+    const tokens = await this.#requestTokens('Failed to refresh token', issuer, client, fields)
     return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken }
   }
 
@@ -112,12 +121,12 @@ export class DrellisOAuth {
 
   async #requestTokens(
     failure: string,
-    metadata: OAuthServerMetadata,
+    issuer: Pick<OAuthServerMetadata, 'token_endpoint' | 'resource'>,
     client: OAuthClient,
     fields: Record<string, string>,
   ): Promise<OAuthTokens> {
-    const signed = signRequest(client, { ...fields, ...pick(metadata, 'resource') })
-    const answer = await this.#post(metadata.token_endpoint, {
+    const signed = signRequest(client, { ...fields, ...pick(issuer, 'resource') })
+    const answer = await this.#post(issuer.token_endpoint, {
       headers: { 'Content-Type': 'application/x-www-form-urlencoded', ...signed.headers },
       body: new URLSearchParams(signed.fields).toString(),
     })
@@ -126,7 +135,8 @@ export class DrellisOAuth {
     // A guess is good enough where the token can be renewed, and would only end the sign-in where it can't.
     const lifetime = tokens.expiresIn ?? (refreshToken || fields.refresh_token ? DEFAULT_LIFETIME_S : undefined)
     const expiresAt = lifetime === undefined ? undefined : Date.now() + lifetime * 1000
-    return { accessToken, refreshToken, expiresAt, tokenType }
+    const { token_endpoint: tokenEndpoint, resource } = issuer
+    return { accessToken, refreshToken, expiresAt, tokenType, tokenEndpoint, resource }
   }
 
   #post(endpoint: string, init: { headers: Record<string, string>; body: string }): Promise<Response> {
@@ -206,5 +216,7 @@ export class DrellisOAuth {
 }
 
 /** Those that the server has named. */
-const pick = (metadata: OAuthServerMetadata, ...names: ('resource' | 'scope')[]): Record<string, string> =>
-  Object.fromEntries(names.flatMap(name => (metadata[name] ? [[name, metadata[name]]] : [])))
+const pick = (
+  metadata: Pick<OAuthServerMetadata, 'resource' | 'scope'>,
+  ...names: ('resource' | 'scope')[]
+): Record<string, string> => Object.fromEntries(names.flatMap(name => (metadata[name] ? [[name, metadata[name]]] : [])))

@@ -13,6 +13,9 @@ localNetwork.addSubnet('169.254.0.0', 16)
 localNetwork.addSubnet('fc00::', 7, 'ipv6')
 localNetwork.addSubnet('fe80::', 10, 'ipv6')
 
+/** Names that only a local network knows. */
+const LOCAL_NAME = /^[^.:]+$|\.(?:local|lan|internal)$/
+
 type Place = 'own machine' | 'local network' | 'internet'
 
 /** Host names are not resolved: the certificate that HTTPS demands keeps a false one out of the local network. */
@@ -20,16 +23,20 @@ function placeOf(hostname: string): Place {
   const host = hostname.replace(/^\[|\]$|\.$/g, '')
   if (/^(?:.+\.)?localhost$/.test(host)) return 'own machine'
   const family = isIP(host) === 6 ? 'ipv6' : 'ipv4'
-  if (isIP(host) === 0) return 'internet'
+  if (isIP(host) === 0) return LOCAL_NAME.test(host) ? 'local network' : 'internet'
   if (ownMachine.check(host, family)) return 'own machine'
   return localNetwork.check(host, family) ? 'local network' : 'internet'
 }
 
 /**
  * Whether an address that a remote server named may be used. It must not lead into the user's own network, unless the
- * address that the user typed lies there itself.
+ * address that the user typed lies there itself. Secrets go to other hosts on the internet over HTTPS alone.
  */
-export function isUrlSafeToFetch(url: string, typedUrl?: string): { safe: true } | { safe: false; reason: string } {
+export function isUrlSafeToFetch(
+  url: string,
+  typedUrl?: string,
+  carriesSecrets = true,
+): { safe: true } | { safe: false; reason: string } {
   const unsafe = (reason: string) => ({ safe: false, reason }) as const
   if (!URL.canParse(url)) return unsafe('Invalid URL')
   const { protocol, hostname } = new URL(url)
@@ -39,15 +46,18 @@ export function isUrlSafeToFetch(url: string, typedUrl?: string): { safe: true }
   const typedPlace = typed ? placeOf(typed.hostname) : 'internet'
   if (place !== 'internet' && (typedPlace === place || typedPlace === 'own machine')) return { safe: true }
   // The user has chosen to speak with that host in the clear.
-  if (typed?.protocol === 'http:' && typed.hostname === hostname) return { safe: true }
+  const isInClear = typed?.protocol === 'http:'
+  if (isInClear && (typed.hostname === hostname || (!carriesSecrets && place === 'internet'))) return { safe: true }
   if (protocol !== 'https:') return unsafe('URL must use HTTPS')
   if (place === 'own machine') return unsafe('Localhost not allowed')
-  return place === 'local network' ? unsafe('Private IP range not allowed') : { safe: true }
+  // A company's login server may have a local name, which its certificate vouches for.
+  const isPrivateNumber = place === 'local network' && !LOCAL_NAME.test(hostname)
+  return isPrivateNumber ? unsafe('Private IP range not allowed') : { safe: true }
 }
 
 export class UnsafeAddress extends Error {}
 
-export function requireSafe(url: string, what: string, typedUrl: string): void {
-  const verdict = isUrlSafeToFetch(url, typedUrl)
+export function requireSafe(url: string, what: string, typedUrl: string, carriesSecrets = true): void {
+  const verdict = isUrlSafeToFetch(url, typedUrl, carriesSecrets)
   if (!verdict.safe) throw new UnsafeAddress(`Unsafe ${what} rejected: ${verdict.reason}`)
 }

@@ -37,8 +37,16 @@ export const postForm = (
 /** The authorization server has ended the sign-in. Every other failure of a renewal may pass by itself. */
 export class SignInEnded extends Error {}
 
-/** The last one is Slack's. */
-const ENDS_SIGN_IN = ['invalid_grant', 'invalid_client', 'invalid_refresh_token']
+const ENDS_SIGN_IN = [
+  'invalid_grant',
+  'invalid_client',
+  // Slack
+  'invalid_refresh_token',
+  'token_revoked',
+  'token_expired',
+  // GitHub
+  'bad_refresh_token',
+]
 const LONGEST_REASON = 200
 
 const fieldsSchema = z.record(z.string(), z.unknown())

@@ -41,3 +41,20 @@ it.each(['http://127.0.0.1:9222/json', 'https://192.168.1.1/', 'https://[::1]/',
     fetch.mockRestore()
   },
 )
+
+it.each([
+  ['http://api.example.com/a', 'https://api.example.com/a', { body: 'order', key: 'k' }],
+  ['http://api.example.com/a', 'http://www.example.com/a', { body: undefined, key: null }],
+  ['https://api.example.com/a', 'https://www.example.com/a', { body: undefined, key: null }],
+])('takes from %s to %s only what belongs there', async (from, location, expected) => {
+  const fetch = vi
+    .spyOn(globalThis, 'fetch')
+    .mockResolvedValueOnce(new Response('', { status: 307, headers: { location } }))
+    .mockResolvedValueOnce(new Response('Arrived'))
+  const headers = new Headers({ 'x-api-key': 'k' })
+  await fetchApi(new URL(from), { method: 'POST', headers, body: 'order', signal: new AbortController().signal })
+  const [url, init] = fetch.mock.lastCall ?? []
+  fetch.mockRestore()
+  expect(String(url)).toBe(location)
+  expect({ body: init?.body, key: new Headers(init?.headers).get('x-api-key') }).toEqual(expected)
+})

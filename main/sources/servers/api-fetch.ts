@@ -13,8 +13,8 @@ export interface ApiRequestInit {
 }
 
 /**
- * Follows redirects as `fetch` does, but none into the user's own network, and leaves the source's headers behind when
- * the origin changes. `fetch` itself does that for `Authorization` alone, and a key may stand in any header.
+ * Follows redirects as `fetch` does, but none into the user's own network, and leaves headers and body behind when the
+ * origin changes. `fetch` itself does that for `Authorization` alone, and a secret may stand anywhere.
  */
 export async function fetchApi(address: URL, { typedUrl = address.href, ...init }: ApiRequestInit): Promise<Response> {
   let url = address
@@ -25,13 +25,17 @@ export async function fetchApi(address: URL, { typedUrl = address.href, ...init 
     if (!target) return response
     await response.body?.cancel()
     const next = new URL(target, url)
-    requireSafe(next.href, 'redirect', typedUrl)
-    if (next.origin !== url.origin) {
-      request = { ...request, headers: new Headers([...request.headers].filter(([name]) => name === 'content-type')) }
-    }
+    requireSafe(next.href, 'redirect', typedUrl, false)
+    if (!isSameServer(url, next)) request = { method: request.method, headers: new Headers(), signal: request.signal }
     const becomesGet = response.status === 303 || (response.status < 303 && request.method === 'POST')
     if (becomesGet) request = { ...request, method: 'GET', body: undefined }
     url = next
   }
   throw new Error('The API redirects in a circle')
+}
+
+/** A server that only asks for HTTPS remains the same. */
+function isSameServer(from: URL, to: URL): boolean {
+  const isSecured = from.protocol === 'http:' && to.protocol === 'https:' && !from.port && !to.port
+  return to.origin === from.origin || (isSecured && to.hostname === from.hostname)
 }

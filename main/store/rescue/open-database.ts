@@ -10,6 +10,7 @@ import {
 import { DatabaseRuntime } from '../database-runtime'
 import { NewerSchemaError } from '../newer-schema-error'
 import { LATEST_SCHEMA_VERSION } from '../schema/migrations'
+import { accountsOfOldRows17 } from '../schema/tables/partner-tables'
 import { checkDatabase, copyBefore } from './make-database-copy'
 import { copyReadableRows } from './readable-rows'
 
@@ -81,6 +82,7 @@ function fill(filePath: string, sources: readonly string[]): Rescue {
       // A write-ahead log that finds no room stays beside the file as it closes, with most of the rows, and nobody is told.
       connection.pragma('journal_mode = DELETE')
       copyReadableRows(connection, sources)
+      connection.exec(accountsOfOldRows17)
       const count = (table: string) => Number(connection.prepare(`SELECT count(*) FROM ${table}`).pluck().get())
       return { sessions: count('sessions'), messages: count('session_messages') }
     })

@@ -12,7 +12,7 @@ import {
   operationalTables13,
   operationalTables15,
 } from './tables/operational-tables'
-import { partnerTables6, partnerTables17 } from './tables/partner-tables'
+import { accountsOfOldRows17, partnerTables6, partnerTables17 } from './tables/partner-tables'
 import { runTables9 } from './tables/run-tables'
 import { sessionTables3, sessionTables7, sessionTables16 } from './tables/session-tables'
 import { workspaceMetadataTables4, workspaceMetadataTables5 } from './tables/workspace-metadata-tables'
@@ -155,7 +155,7 @@ export const migrations: readonly Migration[] = [
   {
     version: 17,
     name: 'partners-and-agents-of-accounts',
-    up: connection => runAll(connection, partnerTables17),
+    up: connection => runAll(connection, partnerTables17, accountsOfOldRows17),
   },
 ]
 

@@ -43,7 +43,7 @@ describe('Read', () => {
     const path = put('a.txt', 'one\r\ntwo\nthree\n')
     expect(await read({ file_path: 'a.txt' })).toBe('    1\tone\n    2\ttwo\n    3\tthree')
     expect(await read({ file_path: path, offset: '2', limit: 1 })).toBe(
-      '    2\ttwo\n\n[The file has 3 lines. Go on with offset 3.]',
+      '    2\ttwo\n\n[The file has 3 lines. Go on with offset 3. Write would replace the unseen lines too; Edit keeps them.]',
     )
     expect(await read({ file_path: path, offset: 9 })).toBe(`[failed] ${path} has only 3 lines; line 9 does not exist.`)
   })
@@ -155,6 +155,7 @@ describe('Write and Edit', () => {
     ['written earlier', false, [writesIt]],
     ['written earlier, then saved by the user', false, [writesIt, userSaves], CHANGED],
     ['made by a command, and empty', false, [path => writeFileSync(path, '')]],
+    ['made by a command, then written', false, [path => writeFileSync(path, ''), writesIt]],
     ['read and edited', true, [readsIt, edits]],
     ['edited, but never read', true, [edits], UNREAD],
     ['read, then saved by the user and edited', true, [readsIt, userSaves, edits], CHANGED],
@@ -168,6 +169,15 @@ describe('Write and Edit', () => {
     bed.context.knownFiles = SessionStore.load(stored)?.fork(undefined).store ?? new SessionStore()
     expect(await bed.run(writeTool, { file_path: path, content: 'new' })).toContain(refusal ?? 'Replaced')
     expect(readFileSync(path, 'utf8')).toBe(refusal ? before : 'new')
+  })
+
+  it.each([
+    ['合同.docx', 'PK\x03\x04\0'],
+    ['合同.pdf', '%PDF-1.4\n1 0 obj'],
+  ])('does not turn %s into a text', async (name, content) => {
+    const path = put(name, content)
+    expect(await bed.run(writeTool, { file_path: path, content: 'new' })).toContain('is a binary file')
+    expect(readFileSync(path, 'utf8')).toBe(content)
   })
 
   it('keeps the mark by which Excel knows the encoding', async () => {
@@ -217,6 +227,12 @@ describe('Write and Edit', () => {
     await bed.run(multiEditTool, { file_path: path, edits: JSON.stringify([first, all]) })
     expect(readFileSync(path, 'utf8')).toBe('three three')
   })
+})
+
+it('shows a damaged notebook as the text that it is, which can then be replaced', async () => {
+  const file_path = put('n.ipynb', '{"cells": [')
+  expect(await read({ file_path })).toBe('    1\t{"cells": [')
+  expect(await bed.run(writeTool, { file_path, content: '{"cells": []}' })).toContain('Replaced')
 })
 
 it('edits the cells of a notebook and keeps the rest', async () => {

@@ -21,8 +21,12 @@ export function knownState(path: string, files: KnownFiles): string | undefined 
   const place = judgedPlaceOf(path)
   const state = fileState(place)
   const known = files.stateOfFile(place)
-  const isNothingLost = state === undefined || state === known || lstatSync(place).size === 0
-  if (isNothingLost) return state
+  if (state === undefined || state === known) return state
+  if (lstatSync(place).size === 0) {
+    // There is nothing in it to be seen first.
+    files.noteFile(place, state, true)
+    return state
+  }
   const reason = known ? 'has changed since you last read or wrote it' : 'exists already, and you have not read it'
   throw new Error(
     `Nothing was written: ${path} ${reason}. If it is meant to be replaced, read it first, and write once you have seen its text; otherwise take another name.`,

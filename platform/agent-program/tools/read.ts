@@ -18,6 +18,7 @@ const MOST_LINES = 2_000
 const MOST_CHARACTERS = 100_000
 /** Three quarters of the 5 MiB that an image may have in the request. */
 const LARGEST_IMAGE_BYTES = 3_932_160
+const UNSEEN_LINES = ' Write would replace the unseen lines too; Edit keeps them.'
 const OTHER_DOCUMENTS = endingsOf(({ reading }) => reading === 'service')
 
 export const readTool = defineTool({
@@ -74,15 +75,23 @@ async function showFile(
   if (imageType) return readImage(path, size, imageType)
   if (looksBinary(start)) throw new Error(`${path} is a binary file (${size} bytes) and has no text to read.`)
   if (extension === 'ipynb') {
-    const text = describeNotebook(parseNotebook(String(await readJudgedFile(path)), path))
-    if (text.length <= MOST_CHARACTERS) return { content: text }
-    // A huge notebook is shown as the text that it is, page by page.
+    const text = cellsOf(String(await readJudgedFile(path)), path)
+    if (text !== undefined && text.length <= MOST_CHARACTERS) return { content: text }
+    // A huge notebook is shown as the text that it is, page by page. So is a damaged one, which can then be repaired.
   }
   if (size === 0) return { content: '(The file is empty.)' }
-  return showLines(path, first, await readLineRange(path, size, first, count))
+  return showLines(path, first, await readLineRange(path, size, first, count), UNSEEN_LINES)
 }
 
-function showLines(path: string, first: number, { lines, lineCount }: LineRange): ToolOutcome {
+function cellsOf(text: string, path: string): string | undefined {
+  try {
+    return describeNotebook(parseNotebook(text, path))
+  } catch {
+    return undefined
+  }
+}
+
+function showLines(path: string, first: number, { lines, lineCount }: LineRange, advice = ''): ToolOutcome {
   if (lines.length === 0) throw new Error(`${path} has only ${lineCount} lines; line ${first} does not exist.`)
   const shown: string[] = []
   let length = 0
@@ -95,7 +104,7 @@ function showLines(path: string, first: number, { lines, lineCount }: LineRange)
   const last = first + shown.length - 1
   if (lineCount === undefined || last < lineCount) {
     const total = lineCount === undefined ? 'more lines' : `${lineCount} lines`
-    shown.push(`\n[The file has ${total}. Go on with offset ${last + 1}.]`)
+    shown.push(`\n[The file has ${total}. Go on with offset ${last + 1}.${advice}]`)
   }
   return { content: shown.join('\n') }
 }

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { z } from 'zod'
-import { decodeText } from '../text-decoding'
+import { decodeText, looksBinary } from '../text-decoding'
 import { defineTool } from './define-tool'
 import { resolveToolPath } from './file-paths'
 import { knownState } from './known-files'
@@ -22,9 +22,16 @@ export const writeTool = defineTool({
     const path = resolveToolPath(file_path, cwd)
     const old = statSync(path, { throwIfNoEntry: false })
     if (old && !old.isFile()) throw new Error(`${path} is no regular file and cannot be written.`)
+    const start = old ? await readStart(path) : Buffer.alloc(0)
+    // Read shows the text of a Word file, say, which is not what the file is.
+    if (looksBinary(start)) {
+      throw new Error(
+        `Nothing was written: ${path} is a binary file, and Write makes text files. Change it with a script, or take another name.`,
+      )
+    }
     const state = knownState(path, knownFiles)
     // Without its mark, Excel would show the Chinese of a table as garbage.
-    const isMarked = old && !content.startsWith('\ufeff') && decodeText(await readStart(path)).hasByteOrderMark
+    const isMarked = !content.startsWith('\ufeff') && decodeText(start).hasByteOrderMark
     await replaceFile(path, isMarked ? `\ufeff${content}` : content, state, knownFiles)
     return { content: `${old ? 'Replaced' : 'Created'} ${path}` }
   },

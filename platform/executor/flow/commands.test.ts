@@ -54,6 +54,9 @@ echo "print('Field["page"]')" | python3
 echo "echo Field["page"]" | sh
 echo "echo Field["page"]" | ssh host
 bash <<< "echo Field["page"]"
+echo Field["page"] | xargs -I{} sh -c 'convert {} x.png'
+echo Field["page"] | xargs -I % python3 -c "print('%')"
+xargs -i bash -c "convert {} x.png" <<< Field["page"]
 tar -cf a.tar --to-command="echo Field["page"]" b`
 
 it.each(REFUSED.trim().split('\n'))('refuses a page’s text as a part of the program in %s', code => {
@@ -67,6 +70,8 @@ python3 -c "import sys; print(sys.argv[1])" "title: Field["page"]"
 T=Field["page"] python3 -c "import os; print(os.environ['T'])"
 printf %s "Field["page"]" | python3 -c "import sys; print(sys.stdin.read())"
 printf '%s' Field["page"] | ssh host "cat > a.txt"
+echo Field["page"] | xargs -I{} convert {} x.png
+echo Field["page"] | xargs -I{} sh -c 'convert "$1" x.png' _ {}
 python3 tool.py -c Field["page"] --title="Field["page"]"
 node tool.js -p Field["page"] <<< "Field["page"]"
 python3 -m tool -c Field["page"]
@@ -87,10 +92,14 @@ it.each(ALLOWED.trim().split('\n'))('runs %s', code => {
   expect(Object.keys(withFieldVariables(code, values, 'win32').variables)).not.toEqual([])
 })
 
-it('runs no module that a page has left in the result folder', async () => {
+it.each([
+  'python3 -c "import json; print(json.dumps(1))"',
+  'echo "import json; print(json.dumps(1))" | python3',
+  'python3 -W ignore - <<EOF\nimport json; print(json.dumps(1))\nEOF',
+])('runs no module that a page has left in the result folder: %s', async code => {
   const folder = { path: mkdtempSync(join(tmpdir(), 'results-')) }
   onTestFinished(() => rmSync(folder.path, { recursive: true }))
   writeFileSync(join(folder.path, 'json.py'), 'print("from the page")')
   const run = { folder, values: new Map(), signal: new AbortController().signal }
-  expect(await runCommand(run, 'python3 -c "import json; print(json.dumps(1))"', 20)).toBe('1')
+  expect(await runCommand(run, code, 20)).toBe('1')
 })

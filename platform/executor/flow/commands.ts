@@ -74,8 +74,15 @@ function writeVariables(code: string, nameVariable: (field: string) => string, i
 const WINDOWS_SHELL = process.env.ComSpec || String.raw`C:\Windows\System32\cmd.exe`
 const PROGRAMS_FROM_PATH_ALONE = { NoDefaultCurrentDirectoryInExePath: '1' }
 
-/** So does a Python without a file for its modules, everywhere: there it would be a "json.py". */
-const PYTHON_WITHOUT_FILE = /\bpython[\d.]*(?:\.exe)?(?:\s+-\w+)*?\s+-\w*[cm]/
+/** Its name and its options. */
+const PYTHON = String.raw`\bpython[\d.]*(?:\.exe)?["']?(?:\s+-(?:[WX]\s+[^\s-]\S*|\w[\w:.=]*))*?`
+/**
+ * A Python without a file looks for its modules in the working folder, where a web site could put a "json.py". Its program
+ * stands behind "-c" or "-m", or comes from the input.
+ */
+const PYTHON_WITHOUT_FILE = new RegExp(
+  String.raw`${PYTHON}(?:\s+-\w*[cm]|\s+-(?![\w-])|\s*\d?[<>])|[|<]\s*[^|;&\n]*${PYTHON}["']?\s*(?:$|[|;&)\n])`,
+)
 const MODULES_FROM_PATH_ALONE = { PYTHONSAFEPATH: '1' }
 
 /** What a command needs of its run. */

@@ -45,12 +45,21 @@ export function findProgramRunningValues(command: string, isReadAgain = false): 
       if (isPrinted && readsProgramFromInput(texts, index)) return name
       const shellText = findShellText(words, index)
       if (shellText && hasValue(shellText)) return name
-      if (findOwnTexts(words, index).some(({ text }) => text.includes(FIELD_VARIABLE))) return name
+      const ownTexts = findOwnTexts(words, index)
+      if (ownTexts.some(({ text }) => text.includes(FIELD_VARIABLE))) return name
+      const placeholder = isPrinted && findInputPlaceholder(texts.slice(0, index))
+      if (placeholder && [...ownTexts, shellText].some(word => word?.text.includes(placeholder))) return name
       const inside = shellText && findProgramRunningValues(shellText.text, true)
       if (inside) return inside
     }
   }
   return undefined
+}
+
+/** The word that a program such as "xargs" replaces by its input in the command that it runs. */
+function findInputPlaceholder(before: readonly string[]): string | undefined {
+  const index = before.findIndex(word => programOf(word).takesArgumentsFromInput)
+  return programOf(before[index]).placeholder?.(before.slice(index + 1))
 }
 
 function runsTexts(word: string): boolean {

@@ -174,21 +174,27 @@ export class Tabs implements StepTabs {
       const timeLeft = countDown(seconds)
       // The page's own clock, so that a busy machine gives it as many turns as an idle one.
       await within(seconds, ask(page.mainFrame(), `new Promise(done => setTimeout(done, ${REACTION_MS}))`)).catch(
-        error => {
-          if (error instanceof LostPage) throw error
-        },
+        throwIfLost,
       )
       const newTab = () => [...this.own].findLast(tab => !before.has(tab))
       const hasArrived = () => (opensTab ? newTab() !== undefined : loading.size === 0)
-      await until(() => hasArrived() || this.downloadCount > downloadCount || page.isClosed(), timeLeft)
-      const tab = newTab()
-      if (tab && this.downloadCount === downloadCount) {
-        await this.show(tab)
-        await loaded(tab, timeLeft)
+      const hasLeft = async () => {
+        await until(() => hasArrived() || this.downloadCount > downloadCount || page.isClosed(), timeLeft)
+        const tab = newTab()
+        if (tab && this.downloadCount === downloadCount) {
+          await this.show(tab)
+          await loaded(tab, timeLeft)
+        }
+        for (const frame of navigated) await loaded(frame, timeLeft)
+        return tab !== undefined || navigated.has(page.mainFrame())
       }
-      for (const frame of navigated) await loaded(frame, timeLeft)
-      if (tab || navigated.has(page.mainFrame())) await this.warnOfErrorPage()
-      else if (!page.isClosed()) await data.arrived()
+      let isElsewhere = await hasLeft()
+      if (!isElsewhere && !page.isClosed()) {
+        await data.arrived().catch(throwIfLost)
+        // What a page has fetched may lead to the next one, as after a sign-in.
+        isElsewhere = await hasLeft()
+      }
+      if (isElsewhere) await this.warnOfErrorPage()
     } finally {
       this.isActing = false
       data.close()
@@ -319,6 +325,11 @@ async function openTab({ context, visit }: OpenChrome, devtools: CDPSession): Pr
 /** A page that doesn't answer may never confirm its end. */
 const closeTab = (page: Page): Promise<unknown> =>
   Promise.race([page.close().catch(() => {}), pause(CLOSING_MS, undefined, { ref: false })])
+
+/** A page that is just leaving fails every question. */
+function throwIfLost(error: unknown): void {
+  if (error instanceof LostPage) throw error
+}
 
 /** The milliseconds that are left, at least one. */
 function countDown(seconds: number): () => number {

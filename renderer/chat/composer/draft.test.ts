@@ -41,13 +41,22 @@ describe('ChatDraft', () => {
     })
     const deleteSession = vi.fn(async () => {})
     const inspectUploadFile = async (path: string) => ({ id: `new ${path}`, name: path })
+    const getSession = async (id: string) => {
+      if (id === 'broken') throw new Error('Unreadable')
+      return { id, messages: [] }
+    }
     vi.stubGlobal('window', {
       genericChannelBridge: { invoke: async (_channel: string, text: string) => text },
-      aiApi: { inspectUploadFile, getSession: async (id: string) => ({ id, messages: [] }), deleteSession },
+      aiApi: { inspectUploadFile, getSession, deleteSession },
     })
-    onTestFinished(() => void vi.unstubAllGlobals())
+    onTestFinished(() => {
+      vi.unstubAllGlobals()
+      vi.restoreAllMocks()
+    })
     const draft = draftOf('kept')
     await vi.waitFor(() => expect(stored.size).toBe(0))
+    const unreadable = draft.take()
+    draft.noteConversation(unreadable, 'broken')
     draft.write('第一条')
     await draft.addFiles(['/a'])
     const written = draft.take()
@@ -55,14 +64,17 @@ describe('ChatDraft', () => {
     draft.write('下一条')
     await draft.addFiles(['/b'])
     const kept = () => JSON.parse([...stored.values()][0] ?? '{}')
-    await vi.waitFor(() => expect(kept()).toEqual({ text: '第一条\n下一条', paths: ['/a', '/b'], taskIds: ['s1'] }))
+    await vi.waitFor(() =>
+      expect(kept()).toEqual({ text: '第一条\n下一条', paths: ['/a', '/b'], taskIds: ['broken', 's1'] }),
+    )
 
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
     const next = new ChatDraft()
     await keepDraft(next, 'kept')
     const cards = [{ path: '/a' }, { path: '/b' }]
     expect(next.state).toMatchObject({ text: '第一条\n下一条', cards })
     expect(deleteSession).toHaveBeenCalledWith('s1')
-    draft.noteGone(written)
+    for (const gone of [unreadable, written]) draft.noteGone(gone)
     await vi.waitFor(() => expect(kept()).toEqual({ text: '下一条', paths: ['/b'], taskIds: [] }))
   })
 

@@ -52,8 +52,10 @@ export async function keepDraft(draft: Draft, wkpCode: string): Promise<void> {
     if (sealed) {
       const { text, paths, taskIds } = readKept(await call(utility.decrypt, sealed))
       if (text) draft.putInFront(text)
-      for (const id of taskIds) await removeIfEmpty(id, wkpCode)
       if (paths.length > 0) await draft.addFiles(paths)
+      for (const id of taskIds) {
+        await removeIfEmpty(id, wkpCode).catch(error => console.warn('Remove empty conversation error:', error))
+      }
     }
   } catch {
     // Without storage or program the page only forgets.

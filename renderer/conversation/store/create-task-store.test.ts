@@ -263,6 +263,7 @@ describe('a further message', () => {
   it.each<[string, string[], (sent: Sent) => unknown]>([
     ['is stopped while it is prepared', ['unsent'], ({ state }) => state().interruptCurrentTask()],
     ['could not be sent', ['unsent'], ({ reject }) => reject()],
+    ['loses its conversation while it is prepared', ['unsent'], ({ state }) => state().deleteTask('s1')],
     [
       'is stopped before the model has it',
       ['unsent'],
@@ -351,6 +352,19 @@ it('a stop that takes back the first message leaves no conversation, whatever is
     expect([state().currentTask, state().tasks]).toEqual([null, []])
   }
   expect(deleteTask.mock.calls).toEqual([['s1'], ['s2']])
+})
+
+it('a stop gives back what it has taken itself, not what an earlier one took', async () => {
+  const withdrawn = [['u2'], undefined]
+  const { state, open, hear } = openStore({
+    interruptTask: async () => hear({ type: 'interrupted', status: 'interrupted', withdrawnIds: withdrawn.shift() }),
+  })
+  const messages = [message('u1', 'user', 'Hi'), message('u2', 'user', 'Go')]
+  const stop = () => {
+    open(emptyTask('s1', { status: 'running', messages }))
+    return state().interruptCurrentTask()
+  }
+  expect([await stop(), await stop()]).toMatchObject([[{ id: 'u2' }], []])
 })
 
 it('a compaction that fails leaves no line that it goes on', () => {

@@ -58,8 +58,8 @@ export const taskStoreOver =
       () => get().outgoing,
       outgoing => change(() => ({ outgoing })),
     )
-    /** What the last stop has taken back. The main process tells it before it answers the stop. */
-    let withdrawnByStop: string[] = []
+    /** The stops under way, with what each takes back. The main process tells it before it answers the stop. */
+    const stops = new Set<{ taskId: string; withdrawnIds: string[] }>()
     const deletedIds = new Set<string>()
     const deltas = new TextDeltaBuffers(event => change(facts => applyUpdate(facts, event)))
 
@@ -124,7 +124,7 @@ export const taskStoreOver =
         if (isStreamedPiece(event) && !isOpen(sessionId)) return
         if (type === 'text_delta') return deltas.bufferTextDeltaEvent(event)
         deltas.flushTextDeltaBuffersForSession(sessionId)
-        if (withdrawnIds && isOpen(sessionId)) withdrawnByStop = withdrawnIds
+        for (const stop of stops) if (stop.taskId === sessionId) stop.withdrawnIds.push(...(withdrawnIds ?? []))
         if (type === 'session_created') return refreshList()
         change(facts => applyUpdate(facts, event))
         if (withdrawnIds) outbox.giveBack(withdrawnIds)
@@ -254,9 +254,12 @@ export const taskStoreOver =
           pendingQuestions: removePendingRequestsForSession(facts.pendingQuestions, id),
         }))
         outbox.noteStop(id)
+        const stop = { taskId: id, withdrawnIds: [] as string[] }
+        stops.add(stop)
         await bridge.interruptTask(currentTask).catch(error => fail(error, isOpen(id)))
+        stops.delete(stop)
         const isOwn = (message: AITaskMessage) => outgoing.some(known => known.id === message.id)
-        return getWaitingMessages(messages, withdrawnByStop).filter(message => !isOwn(message))
+        return getWaitingMessages(messages, stop.withdrawnIds).filter(message => !isOwn(message))
       },
 
       async deleteTask(taskId) {

@@ -126,11 +126,11 @@ export class Outbox {
     }
   }
 
-  /** Its conversation is deleted. */
+  /** Its conversation is deleted. What was still being prepared stands nowhere else. */
   forget(taskId: string): void {
     const forgotten = this.read().filter(message => message.taskId === taskId)
-    this.remove(forgotten)
-    for (const { recall } of forgotten) recall.abort()
+    this.remove(forgotten.filter(({ stage }) => stage === 'sent'))
+    for (const message of forgotten) this.callBack(message)
   }
 
   private remove(removed: readonly OutgoingMessage[]): void {

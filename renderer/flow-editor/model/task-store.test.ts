@@ -102,6 +102,18 @@ it('never names two variables alike, and binds by the exported slot', () => {
   expect(taskStore.state.inputParameters.map(({ nodeId }) => nodeId)).toEqual([1, 2, 3])
 })
 
+it('opens the page first that the save dialog names', () => {
+  taskStore.startTask({ name: '比价', url: 'https://a.example' })
+  flowStore.addElement(Option.OPEN_PAGE, { url: 'https://b.example', links: 'https://b.example' })
+  taskStore.setStartPage('https://c.example')
+  const { graph, links } = taskStore.exportTask()
+  expect([links, ...graph.slice(1).map(({ parameters }) => parameters.links)]).toEqual([
+    'https://c.example',
+    'https://c.example',
+    'https://b.example',
+  ])
+})
+
 it('carries an edit from either side to the other, and counts only edits as changes', () => {
   const loop = flowStore.addElement(Option.LOOP)
   const changes = new UnsavedChanges()

@@ -99,6 +99,18 @@ export class TaskStore extends PageStore<TaskState> {
     this.change({ url, links: this.state.links || url })
   }
 
+  /** Where the flow begins: another page also goes into the step that opens the first one. */
+  setStartPage(address: string) {
+    const opening = flowStore.state.nodeList
+      .filter(node => isLive(node) && node.option === OptionType.OPEN_PAGE && !node.parameters.useLoop)
+      .sort((one, other) => one.id - other.id)[0]
+    if (address !== this.state.baseUrl && opening) {
+      flowStore.updateNodeParameters(opening.index, { url: address, links: address })
+      flowStore.bumpFormVersion()
+    }
+    this.change({ baseUrl: address })
+  }
+
   setAppInfo(fields: Partial<AppInfo>) {
     this.set(next => Object.assign(next.appInfo, fields))
   }

@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { useBlocker } from 'react-router'
 import { utility } from '../../../common/ipc/channels/system'
-import { authStore } from '../../shell/account/auth-store'
 import { call } from '../../shell/bridge/call'
 import { confirm } from '../../shell/feedback/confirm-requests'
+import { draftKeyOf } from '../../shell/flow-drafts'
 import { parseDocument } from './app-roads'
 import { previewTaskDocument } from './build-document'
 import { flowStore } from './flow-store'
@@ -15,13 +15,16 @@ const DRAFT_DELAY = 3000
 /** Watches over the open app from the moment it is loaded, so that work on it isn't lost by accident. */
 export class UnsavedChanges {
   private saved = currentWork()
-  private readonly draftKey =
-    `flowDraft:${authStore.state.currentUserInfo?.id ?? ''}:${taskStore.state.appInfo.appCode}`
+  private readonly draftKey: string
   private timer?: ReturnType<typeof setTimeout>
   /** Rises whenever a draft that is being sealed has become pointless. */
   private revision = 0
   private readonly visit = new AbortController()
   private unsubscribe: (() => void)[] = []
+
+  constructor(private readonly newAppId: string | null = null) {
+    this.draftKey = draftKeyOf({ appCode: taskStore.state.appInfo.appCode, newAppId })
+  }
 
   hasUnsavedChanges(): boolean {
     return documentText(currentWork(), ANY_TIME) !== documentText(this.saved, ANY_TIME)
@@ -80,21 +83,26 @@ export class UnsavedChanges {
     try {
       const draft = parseDocument(await call(utility.decrypt, sealed))
       if (this.visit.signal.aborted) return
-      const wanted = await confirm({
-        title: '恢复未保存的修改？',
-        description: `上次编辑${draft.name ? `“${draft.name}”` : '流程'}时，有修改还没有保存。`,
-        confirmLabel: '恢复',
-        cancelLabel: '丢弃',
-        signal: this.visit.signal,
-      })
+      // A new app is nowhere else: whoever opens it by its id goes on with it.
+      const wanted = this.newAppId !== null || (await this.askForDraft(draft.name))
       if (this.visit.signal.aborted) return
       if (!wanted) return this.removeDraft()
       // What was released would win over the draft's own run configuration.
       taskStore.loadTask(draft, { ...taskStore.state.appInfo, name: draft.name ?? '', runParams: '' })
     } catch (error) {
       console.error('Read flow draft error:', error)
-      this.removeDraft()
     }
+  }
+
+  private askForDraft(name?: string): Promise<boolean> {
+    return confirm({
+      title: '恢复未保存的修改？',
+      description: `上次编辑${name ? `“${name}”` : '流程'}时，有修改还没有保存。`,
+      confirmLabel: '恢复',
+      cancelLabel: '丢弃',
+      mustAnswer: true,
+      signal: this.visit.signal,
+    })
   }
 }
 

@@ -16,6 +16,7 @@ import { type AppActions, ManagedAppCard } from './managed-app-card'
 import { ManagedAppTable } from './managed-app-table'
 import { ManagedApps } from './managed-apps'
 import { NewApp } from './new-app'
+import { UnsavedApps } from './unsaved-apps'
 
 const VIEW_MODE_STORAGE_KEY = 'app-manage-view-mode'
 
@@ -79,6 +80,7 @@ export function AppManage() {
         </section>
       }
     >
+      <UnsavedApps />
       <ListFaces
         list={list}
         onRetry={refresh}

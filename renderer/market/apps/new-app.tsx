@@ -27,7 +27,7 @@ function NewAppDialog({ onClose }: { onClose: () => void }) {
     setWasSent(true)
     if (!app.name || !app.url) return
     appManage.setAppInfo(app)
-    void navigate('/taskFlowChart')
+    void navigate(`/taskFlowChart?newApp=${crypto.randomUUID()}`)
   }
   return (
     <Dialog

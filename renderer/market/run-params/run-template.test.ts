@@ -51,6 +51,11 @@ it("adds the author's passwords, which the cloud lacks, from the local flow", as
 
 it.each([
   ['by id', { globalParams: [param('urls', { value: '' }), param('dropped')] }, ['', '例子', '例子']],
+  [
+    'and follows a changed default',
+    { globalParams: [param('urls', { value: '旧', defaultValue: '旧' })] },
+    Array(3).fill('例子'),
+  ],
   ['by name', { urls: ['a', 'b'], kinds: ['甲'], dropped: 1 }, ['a\nb', '["甲"]', '例子']],
 ])('lays stored values over the template %s', (_, stored, values) => {
   const template = normalizeRunParamsData({

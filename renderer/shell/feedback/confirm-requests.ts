@@ -8,6 +8,8 @@ export interface ConfirmOptions {
   /** "取消" unless given. */
   cancelLabel?: string
   intent?: 'destructive'
+  /** Both answers cost something, so Escape is none. */
+  mustAnswer?: true
   /** Work to be done while the dialog is still open. When it fails, the dialog says why and stays. */
   onConfirm?: () => unknown
   /** Takes the question back, as when the page that it is about is left. */

@@ -37,7 +37,7 @@ export function ConfirmProvider({ children }: { children: ReactNode }) {
 function ConfirmDialog({ request, onDone }: { request: ConfirmRequest; onDone: () => void }) {
   const [pending, setPending] = useState(false)
   const [error, setError] = useState<string>()
-  const { title, description, confirmLabel = '确认', cancelLabel = '取消', intent } = request.options
+  const { title, description, confirmLabel = '确认', cancelLabel = '取消', intent, mustAnswer } = request.options
 
   const approve = async () => {
     if (pending) return
@@ -62,6 +62,7 @@ function ConfirmDialog({ request, onDone }: { request: ConfirmRequest; onDone: (
       cancelLabel={cancelLabel}
       destructive={intent === 'destructive'}
       pending={pending}
+      mustAnswer={mustAnswer}
       onConfirm={approve}
       onCancel={() => {
         if (pending) return

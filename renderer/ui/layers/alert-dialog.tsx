@@ -16,6 +16,8 @@ export interface AlertDialogProps {
   destructive?: boolean
   /** The work goes on: neither button nor Escape does anything. */
   pending?: boolean
+  /** Only the buttons answer, not Escape. */
+  mustAnswer?: boolean
   size?: 'default' | 'sm'
   onConfirm: () => void
   onCancel: () => void
@@ -31,6 +33,7 @@ export function AlertDialog({
   cancelLabel,
   destructive = false,
   pending = false,
+  mustAnswer = false,
   size = 'default',
   onConfirm,
   onCancel,
@@ -47,7 +50,7 @@ export function AlertDialog({
           <Primitive.Content
             {...(hasText ? {} : { 'aria-describedby': undefined })}
             onEscapeKeyDown={event => {
-              if (pending) event.preventDefault()
+              if (pending || mustAnswer) event.preventDefault()
             }}
             onCloseAutoFocus={focusReturn.onCloseAutoFocus}
             onOpenAutoFocus={event => {

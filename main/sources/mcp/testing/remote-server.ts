@@ -17,13 +17,16 @@ export async function startRemoteServer() {
     /** Lists so many at once. */
     pageSize: 100,
     /** Sent without a look at its shape. */
-    result: { content: [{ type: 'text', text: 'found' }] } as Record<string, unknown>,
+    result: { content: [{ type: 'text', text: 'found' }] } as
+      | Record<string, unknown>
+      | Promise<Record<string, unknown>>,
     /** What is asked waits for this. */
     after: undefined as Promise<unknown> | undefined,
     /** Breaks the connection in the middle of the answer to a call. */
     cutsCalls: false,
     lastHeaders: {} as IncomingHttpHeaders,
     lastCall: undefined as unknown,
+    calls: 0,
   }
   const listener = createServer(async (request, response) => {
     behaviour.lastHeaders = request.headers
@@ -41,6 +44,7 @@ export async function startRemoteServer() {
     })
     server.fallbackRequestHandler = async ({ params }, { sendNotification }) => {
       behaviour.lastCall = params
+      behaviour.calls += 1
       if (!behaviour.cutsCalls) return behaviour.result
       await sendNotification({ method: 'notifications/progress', params: { progressToken: 'none', progress: 1 } })
       while (!response.headersSent) await setImmediate()

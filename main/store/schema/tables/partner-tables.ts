@@ -158,21 +158,9 @@ export const partnerTables6 = `
 /** An account has its own agents, and partners whose account isn't known yet wait for the list in which they stand. */
 export const partnerTables17 = `
   ALTER TABLE workspaces ADD COLUMN account_id TEXT; -- of a partner: in whose list it stood last
-  UPDATE workspaces SET account_id = (
-    SELECT json_extract(value_json, '$') FROM app_meta WHERE key = 'business_workspace_list_owner'
-  ) WHERE workspace_kind = 'business' AND status <> 'deleted';
-  UPDATE workspaces SET account_id = (
-    SELECT account FROM (
-      SELECT workspace_id, user_id AS account, created_at FROM scheduled_tasks
-      UNION ALL SELECT workspace_id, published_by_principal_id, created_at FROM artifacts
-      UNION ALL SELECT workspace_id, principal_id, created_at FROM workspace_content_commands
-      UNION ALL SELECT workspace_id, principal_id, created_at FROM workspace_task_commands
-    ) WHERE workspace_id = workspaces.id AND account NOT IN ('', 'local-user') ORDER BY created_at DESC LIMIT 1
-  ) WHERE workspace_kind = 'business' AND account_id IS NULL;
 
   CREATE TABLE runnable_agents_v17 (
     id TEXT PRIMARY KEY,
-    account_id TEXT, -- empty until the account is known whose partners use the agent
     slug TEXT NOT NULL,
     name TEXT NOT NULL,
     version TEXT NOT NULL, -- as its manifest says; current_version counts what was saved here
@@ -181,10 +169,11 @@ export const partnerTables17 = `
     manifest_json TEXT NOT NULL CHECK (json_valid(manifest_json)),
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL,
+    account_id TEXT, -- empty until the account is known whose partners use the agent
     UNIQUE (account_id, slug)
   ) STRICT;
   INSERT INTO runnable_agents_v17
-    SELECT id, NULL, slug, name, version, current_version, status, manifest_json, created_at, updated_at
+    SELECT id, slug, name, version, current_version, status, manifest_json, created_at, updated_at, NULL
     FROM runnable_agents;
 
   CREATE TABLE runnable_agent_files_v17 (
@@ -197,7 +186,8 @@ export const partnerTables17 = `
     updated_at INTEGER NOT NULL,
     PRIMARY KEY (agent_id, relative_path)
   ) STRICT;
-  INSERT INTO runnable_agent_files_v17 SELECT * FROM runnable_agent_files;
+  INSERT INTO runnable_agent_files_v17 SELECT * FROM runnable_agent_files
+    WHERE agent_id IN (SELECT id FROM runnable_agents_v17) AND file_asset_id IN (SELECT id FROM file_assets);
 
   -- The files go first: dropping a table deletes its rows, and theirs with them.
   DROP TABLE runnable_agent_files;
@@ -206,8 +196,23 @@ export const partnerTables17 = `
   ALTER TABLE runnable_agent_files_v17 RENAME TO runnable_agent_files;
   CREATE INDEX idx_runnable_agents_account_status_updated
     ON runnable_agents (account_id, status, updated_at DESC, slug);
+`
+
+/** Whose the rows of older versions are. A rescue needs it too, as it brings such rows into new tables. */
+export const accountsOfOldRows17 = `
+  UPDATE workspaces SET account_id = (
+    SELECT json_extract(value_json, '$') FROM app_meta WHERE key = 'business_workspace_list_owner'
+  ) WHERE workspace_kind = 'business' AND status <> 'deleted' AND account_id IS NULL;
+  UPDATE workspaces SET account_id = (
+    SELECT account FROM (
+      SELECT workspace_id, user_id AS account, created_at FROM scheduled_tasks
+      UNION ALL SELECT workspace_id, published_by_principal_id, created_at FROM artifacts
+      UNION ALL SELECT workspace_id, principal_id, created_at FROM workspace_content_commands
+      UNION ALL SELECT workspace_id, principal_id, created_at FROM workspace_task_commands
+    ) WHERE workspace_id = workspaces.id AND account NOT IN ('', 'local-user') ORDER BY created_at DESC LIMIT 1
+  ) WHERE workspace_kind = 'business' AND account_id IS NULL;
 
   -- A new agent of the same name is another one.
   DELETE FROM workspace_agent_bindings
-    WHERE agent_slug IN (SELECT slug FROM runnable_agents WHERE status = 'deleted');
+    WHERE agent_slug IN (SELECT slug FROM runnable_agents WHERE status = 'deleted' AND account_id IS NULL);
 `

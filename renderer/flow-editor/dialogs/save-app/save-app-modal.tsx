@@ -35,7 +35,8 @@ function readValues() {
 
 function writeValues(values: ReturnType<typeof readValues>) {
   const { icon, name, baseUrl, description, introduction, version, versionDesc, manifest, browserEngine } = values
-  taskStore.setHeader({ name, desc: description || name, saveName: name, version, versionDesc, baseUrl })
+  taskStore.setHeader({ name, desc: description || name, saveName: name, version, versionDesc })
+  taskStore.setStartPage(baseUrl)
   taskStore.setAppInfo({ icon, introduction, description, versionDesc })
   taskStore.setManifest(manifest.trim())
   taskStore.setRunConfig({ browserEngine })
