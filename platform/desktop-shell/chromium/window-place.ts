@@ -1,15 +1,19 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { z } from 'zod'
 import type { Rectangle } from '../types'
 
-const WindowPlace = z.object({ width: z.int().positive(), height: z.int().positive(), isMaximized: z.boolean() })
-
 /** What a window keeps from one start to the next. The size is the one outside of the maximised state. */
-export type WindowPlace = z.infer<typeof WindowPlace>
+export interface WindowPlace {
+  width: number
+  height: number
+  isMaximized: boolean
+}
+
+const isLength = (value: unknown) => Number.isInteger(value) && Number(value) > 0
 
 export function readPlace(file: string): WindowPlace | undefined {
   try {
-    return WindowPlace.parse(JSON.parse(readFileSync(file, 'utf8')))
+    const { width, height, isMaximized } = JSON.parse(readFileSync(file, 'utf8'))
+    return isLength(width) && isLength(height) ? { width, height, isMaximized: isMaximized === true } : undefined
   } catch {
     // None yet, or a torn one: the window opens as at the first start.
     return undefined

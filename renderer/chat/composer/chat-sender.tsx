@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from 'lucide-react'
-import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { FilePermissionMode } from '../../../common/config/permission-modes'
 import type { DigitalHumanSkillSummary } from '../../../common/digital-humans/builder'
 import type { RunnableAgent } from '../../../common/partners/runnable-agent'
@@ -69,7 +69,7 @@ export const canResumeTask = (task: OpenTask): boolean => Boolean(task?.sessionI
 
 const NONE: readonly never[] = []
 
-/** Within this time, Enter without a new word is taken for the same press. */
+/** Within this time, Enter without a new word or a click is taken for the same press. */
 const SAME_PRESS_MS = 1000
 
 /** Where messages are written. */
@@ -77,8 +77,15 @@ export function ChatSender(props: ChatSenderProps) {
   const { value, cards, currentTask, disabled = false, isAsked = false } = props
   const { sessionArtifacts = NONE, digitalHumanSkills = NONE, workspaceApps = NONE, runnableAgents = NONE } = props
   const editor = useRef<PromptEditorHandle>(null)
-  /** When a message was last sent or stopped; nothing has been typed since. */
+  /** When a message was last sent or stopped; nothing has been typed or clicked since. */
   const actedAt = useRef(Number.NEGATIVE_INFINITY)
+  useEffect(() => {
+    const forget = () => {
+      actedAt.current = Number.NEGATIVE_INFINITY
+    }
+    addEventListener('pointerdown', forget, true)
+    return () => removeEventListener('pointerdown', forget, true)
+  }, [])
   const [menuOpen, setMenuOpen] = useState(false)
   const [ownKnowledgeFirst, setOwnKnowledgeFirst] = useState(false)
   const [errorText, setErrorText] = useState('')
