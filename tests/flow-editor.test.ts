@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { OptionType, type TaskSchema } from '../common/apps/task-document'
 import type { BusinessWorkspace } from '../common/apps/workspace-apps'
@@ -51,17 +51,25 @@ async function codeOf(appName: string): Promise<string> {
 const storedDocument = async (appCode: string): Promise<TaskSchema> =>
   JSON.parse((await desk.invoke('app-schema-operation', { type: 'get-content', data: { appCode } })).content)
 
+async function findTab(address: string): Promise<{ browser: Browser; tab: Page }> {
+  const browser = await chromium.connectOverCDP((await runningChrome())?.endpoint ?? '')
+  const tab = browser
+    .contexts()[0]
+    ?.pages()
+    .find(candidate => candidate.url() === address)
+  if (tab) return { browser, tab }
+  await browser.close()
+  return expect.fail(`No tab shows ${address}`)
+}
+
 /** The tab of the partner's Chrome, once it shows this address. */
 const tabAt = (address: string) =>
   vi.waitFor(async () => {
-    const browser = await chromium.connectOverCDP((await runningChrome())?.endpoint ?? '')
-    const tab = browser
-      .contexts()[0]
-      ?.pages()
-      .find(candidate => candidate.url() === address)
-    if (!tab) await browser.close()
-    await tab?.waitForLoadState()
-    return tab ?? expect.fail(`No tab shows ${address}`)
+    const { browser, tab } = await findTab(address)
+    await tab.waitForLoadState()
+    // Playwright waits for ever for a frame that was loading when it came.
+    await browser.close()
+    return (await findTab(address)).tab
   })
 
 async function closeByHand() {
@@ -270,7 +278,8 @@ it('offers a new app that was never saved on the page of apps', async () => {
   await page.getByRole('menuitem', { name: '输入文字' }).click()
   await vi.waitFor(async () => expect(await page.evaluate('JSON.stringify(localStorage)')).toContain('new-n1'))
   await machine.quit()
-  await start()
+  page = await machine.open()
+  await home()
   await visit(page, '/appManage')
   await button(page, '继续编辑').click()
   await card(page, '输入文字').waitFor()
